@@ -82,16 +82,20 @@ struct HttpTransfer {
         curl.easy_setopt(handle, CURLOPT_WRITEDATA, this);
         curl.easy_setopt(
             handle, CURLOPT_WRITEFUNCTION, +[](char* bytes, size_t size, size_t count, HttpTransfer* self) {
+                if (!self->HasRoomFor(size * count)) return size_t(0);  // which ends the transfer
                 self->response.body.append(bytes, size * count);
                 return size * count;
             });
         curl.easy_setopt(handle, CURLOPT_HEADERDATA, this);
         curl.easy_setopt(
             handle, CURLOPT_HEADERFUNCTION, +[](char* bytes, size_t size, size_t count, HttpTransfer* self) {
+                if (!self->HasRoomFor(size * count)) return size_t(0);
                 self->TakeHeader(std::string_view(bytes, size * count));
                 return size * count;
             });
     }
+
+    bool HasRoomFor(size_t bytes) { return (received += bytes) <= Http::LargestAnswer; }
 
     void TakeHeader(std::string_view line) {
         if (line.starts_with("HTTP/")) response.headers.clear();            // the answer after a redirect
@@ -108,6 +112,8 @@ struct HttpTransfer {
         response.address = address ? address : "";
         response.hasTimedOut = result == CURLE_OPERATION_TIMEDOUT;
         if (result == CURLE_OK) response.status = int(status);
+        else if (received > Http::LargestAnswer)
+            response = {.address = response.address, .error = "The answer is too large."};
         else response.error = *error ? error : curl.easy_strerror(result);
         source.TrySetResult(std::move(response));
     }
@@ -119,6 +125,7 @@ struct HttpTransfer {
     CancellationCallback onCancel;
     CURL* handle = nullptr;
     curl_slist* headers = nullptr;
+    size_t received = 0;  // bytes, unpacked
     char error[CURL_ERROR_SIZE] = "";
 };
 

@@ -37,6 +37,8 @@ using HttpTransport = Callback<Task<HttpResponse>(HttpRequest request, Cancellat
 //     auto answer = Http::Get("https://…"); co_await answer; if (answer.Result().IsSuccess()) …
 class Http {
 public:
+    static constexpr size_t LargestAnswer = 16 << 20;               // bytes, headers included; a larger one fails
+
     static Task<HttpResponse> Send(HttpRequest request, CancellationToken token = CancellationToken());
     static Task<HttpResponse> Get(std::string address, CancellationToken token = CancellationToken());
     static Task<HttpResponse> Head(std::string address, CancellationToken token = CancellationToken());

@@ -11,6 +11,8 @@ static std::string AnswerByPath(const std::string& request) {
         return "HTTP/1.1 302 Found\r\nLocation: file:///etc/hostname\r\nConnection: close\r\n\r\n";
     if (request.starts_with("GET /none")) return "HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\ngone";
     if (request.starts_with("GET /slow")) return "";
+    if (request.starts_with("GET /large"))
+        return "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n" + std::string(Http::LargestAnswer, '.');
     return "HTTP/1.1 200 OK\r\nDate: today\r\nConnection: close\r\n\r\n" + request;
 }
 
@@ -48,6 +50,9 @@ TEST_CASE("a request without an answer ends all the same") {
     CHECK_FALSE(late.error.empty());
     CHECK(Await(Http::Get(server.address + "/file")).status == 0);  // redirects stay on the web
     CHECK(Await(Http::Get("http://127.0.0.1:1/")).status == 0);
+    const HttpResponse large = Await(Http::Get(server.address + "/large"));
+    CHECK(large.status == 0);
+    CHECK(large.error == "The answer is too large.");
 
     const CancellationSource source;
     const Task<HttpResponse> task = Http::Get(server.address + "/slow", source.Token());
