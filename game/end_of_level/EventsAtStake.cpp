@@ -30,6 +30,17 @@ bool EventsAtStake::IsJourneyStageRunning() {
     return now && (end < 1 || now < end);  // without a trusted clock the loss doesn't count
 }
 
+std::vector<const char*> EventsAtStake::All() {
+    std::vector<const char*> names;
+    if (IsStreakRunning()) names.push_back("your win streak");
+    if (Tournament() && Tournament()->IsActiveEventRunning() && Tournament()->HasStreakAtOrAboveX5())
+        names.push_back("your multiplier");
+    if (IsRaceRunning()) names.push_back("the race");
+    if (IsJourneyStageRunning() && GlimraJourney::GlimraJourneyManager::instance->currentData.currentStreakInStage > 0)
+        names.push_back("your journey stage");
+    return names;
+}
+
 void EventsAtStake::TellLevelLeft() {
     if (Tournament()) Tournament()->OnLevelFailed();
 }

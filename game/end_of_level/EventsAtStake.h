@@ -1,4 +1,5 @@
 #pragma once
+#include <vector>
 
 // What a lost level means to the live events, as far as the screens after it ask and tell.
 struct EventsAtStake {
@@ -12,6 +13,7 @@ struct EventsAtStake {
     static bool IsStreakRunning();
     static bool IsTournamentShown();  // beside the heart of the last warning
     static bool IsJourneyStageRunning();
+    static std::vector<const char*> All();  // that a lost level would end, by the names that a question has for them
 
     static void TellLevelLeft();
     static void TellLevelRetried();

@@ -39,7 +39,6 @@ void CollectionTokenGainFlyAnimation::Play(int tokenCount, Callback<void()> onCo
     const int after = CollectionBarManager::instance->currentData.tokens;
     Need<TokenFlight>(this).Play({.tokens = tokenCount,
         .icons = std::min(tokenCount, maxSpawnedIcons),
-        .text = "+" + std::to_string(tokenCount),
         .onBegin =
             [=, this] {
                 if (widget) widget->BeginTokenFlyFillSession(after - tokenCount, after);

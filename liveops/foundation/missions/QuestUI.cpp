@@ -29,8 +29,8 @@
 TYPE_TABLE(QuestItemUI, Component, FIELD(titleText), FIELD(Slider), FIELD(persantageText), FIELD(rewardText),
     FIELD(rewardText2), FIELD(mainObject), FIELD(claimObject), FIELD(checkObject), METHOD(ClaimOnClick));
 TYPE_TABLE(QuestUI, Component, FIELD(rewardUI), FIELD(timerText), FIELD(textClaimed), FIELD(textStreak), FIELD(rows),
-    FIELD(sliderClaimed), FIELD(sliderStreak), FIELD(textDescStreak), FIELD(rewardIcon), FIELD(lockIcon),
-    FIELD(bonusHand), FIELD(steakRewardNotification), METHOD(ClaimStreak), METHOD(CloseOnClick));
+    FIELD(sliderClaimed), FIELD(sliderStreak), FIELD(textDescStreak), FIELD(textNext), FIELD(rewardIcon),
+    FIELD(lockIcon), FIELD(bonusHand), FIELD(steakRewardNotification), METHOD(ClaimStreak), METHOD(CloseOnClick));
 TYPE_TABLE(QuestRewardUI, Component, FIELD(panel), FIELD(things), METHOD(ClaimStreak), METHOD(CloseOnClick));
 
 PerRun<Ref<QuestUI>> QuestUI::instance;
@@ -77,9 +77,9 @@ void ShowCount(const Ref<ProgressBar>& bar, const Ref<Label>& text, int count, i
     text->SetText(Format("{0}/{1}", count, total));
 }
 
-void SetTitle(const Ref<LocalizedText>& title, const char* key, int levels) {
-    title->variable = levels;
-    title->SetKey("UIs", levels == 1 ? "Win a level" : key);
+void SetText(const Ref<LocalizedText>& text, int levels, const char* key, const char* keyOfOne = "Win a level") {
+    text->variable = levels;
+    text->SetKey("UIs", levels == 1 ? keyOfOne : key);
 }
 
 void PayCoins(int amount, Object* from) {
@@ -136,7 +136,7 @@ bool QuestUI::PayForDay(const QuestData& day) {
 // ---- one mission
 
 void QuestItemUI::Initialize(const Quest& mission, const Quest& playerMission) {
-    SetTitle(titleText, "Win {0} levels", mission.levelWinsRequired);
+    SetText(titleText, mission.levelWinsRequired, "Win {0} levels");
     ShowCount(Slider, persantageText, playerMission.levelWinsAchieved, mission.levelWinsRequired);
     rewardCoin = CoinsOf(mission);
     for (const Ref<Label>& text : {rewardText, rewardText2})
@@ -236,7 +236,9 @@ void QuestUI::ShowBars() {
     const bool isOpen = AreAllClaimed();
     ShowCount(sliderClaimed, textClaimed, ClaimedCount(), int(Goals().Quests.size()));
     ShowCount(sliderStreak, textStreak, streak.levelWinsAchieved, Goals().Streak.levelWinsRequired);
-    SetTitle(textDescStreak, "Win {0} levels in a row", Goals().Streak.levelWinsRequired);
+    SetText(textDescStreak, Goals().Streak.levelWinsRequired, "Win {0} levels in a row");
+    SetText(textNext, Goals().Streak.levelWinsRequired, "Then win {0} levels in a row for the gift",
+        "Then win a level for the gift");
     sliderClaimed->object->Parent()->SetActive(!isOpen);
     sliderStreak->object->Parent()->SetActive(isOpen);
     lockIcon->SetActive(!isOpen);

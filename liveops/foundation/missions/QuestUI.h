@@ -54,7 +54,7 @@ public:
     Ref<Label> timerText, textClaimed, textStreak;
     Ref<Object> rows;
     Ref<ProgressBar> sliderClaimed, sliderStreak;  // each in a parent of its own, with its title
-    Ref<LocalizedText> textDescStreak;
+    Ref<LocalizedText> textDescStreak, textNext;  // of the second bar; below the first, on what comes after it
     Ref<Object> rewardIcon, lockIcon, bonusHand;
     Ref<Object> steakRewardNotification;  // the balloon that tells what the gift holds
 

@@ -95,7 +95,6 @@ TEST_CASE("flying tokens count up to the whole gain, also when the flight is cut
     std::string heard;
     const TokenGain gain{.tokens = 10,
         .icons = 4,
-        .text = "+10",
         .onLanded = [&](int landed) { heard += std::to_string(landed) + " "; },
         .onDone = [&] { heard += "done"; }};
     flight->Play(gain);
@@ -113,11 +112,11 @@ TEST_CASE("flying tokens count up to the whole gain, also when the flight is cut
 TEST_CASE("what a win brought for several events stands side by side") {
     Menu game;
     std::vector<TokenFlight*> flights;
-    for (const char* amount : {"+1", "+100", "3"}) {
+    for (const int tokens : {1, 100, 3}) {
         flights.push_back(game.Add<TokenFlight>("Events/TokenFlight", "Canvas"));
         flights.back()->targetPosition = FindObject("TopBar/Lives");
         flights.back()->levelNumber = FindObject("MainPanel/CurrentLevel");
-        flights.back()->Play({.tokens = 1, .icons = 1, .text = amount});
+        flights.back()->Play({.tokens = tokens, .icons = 1});
     }
     game.Wait(0.6f);
     float end = 0;

@@ -51,7 +51,7 @@ void TokenFlight::Play(TokenGain newGain) {
     if (isPlaying) return;
     gain = std::move(newGain);
     isPlaying = true;
-    textAmount->SetText(gain.text);
+    textAmount->SetText("+" + std::to_string(gain.tokens));
     if (!targetPosition || !object->IsActive()) return CompleteImmediately();
     flight = Fly();
 }

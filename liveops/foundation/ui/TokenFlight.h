@@ -10,7 +10,6 @@ class ShineAnimationCaller;
 struct TokenGain {
     int tokens = 0;
     int icons = 0;                              // that stand for them
-    std::string text;                           // "+5"
     Callback<void()> onBegin;                   // after the start delay: time to show the count before the gain
     Callback<void(int landed)> onLanded;        // tokens, not icons, so far; the last one hears all of them
     Callback<void()> onDone;                    // once, whatever ends it

@@ -41,7 +41,6 @@ void PassTokenGainFlyAnimation::Fly() {
     const Ref<PassTokenGainFlyAnimation> self = this;  // leaving the menu ends the flight, too
     Need<TokenFlight>(this).Play({.tokens = tokensInFlight,
         .icons = tokensInFlight,
-        .text = std::to_string(tokensInFlight),
         .onLanded =
             [self](int landed) {
                 if (self) self->Land(landed);

@@ -29,6 +29,12 @@ int GlimraRushLadder::StairOf(int step) const {
     return std::max(0, std::min(step, int(multiplierHighlights.size()) - 1));
 }
 
+Object* GlimraRushLadder::LitStair() const {
+    for (int i = 0; i < int(multiplierHighlights.size()); i++)
+        if (LightOf(i)->IsActiveSelf()) return multiplierHighlights[size_t(i)];
+    return nullptr;
+}
+
 void GlimraRushLadder::Light(int step, int highest) {
     const int litStair = StairOf(step), last = int(multiplierHighlights.size()) - 1;
     Tweens::Kill(this);

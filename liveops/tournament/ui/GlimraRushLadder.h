@@ -11,6 +11,7 @@ namespace GlimraRush {
 class GlimraRushLadder : public Component {
 public:
     void Light(int step) { Light(step, step); }  // at once
+    Object* LitStair() const;
 
     std::vector<Ref<Object>> multiplierHighlights;  // the stairs, lowest first; "bg_image_current" is the light of each
     float startDelay = 0.8f, fadeDuration = 0.4f, scaleDuration = 0.5f;

@@ -20,7 +20,7 @@
 TYPE_TABLE(GlimraRush::GlimraRushStartOnboardingPopup, Component, FIELD(timerText), FIELD(ladder),
     METHOD(OnStartClicked), METHOD(OnCloseClicked));
 TYPE_TABLE(GlimraRush::GlimraRushInfoPopup, Component, METHOD(OnIntroFinishClicked));
-TYPE_TABLE(GlimraRush::GlimraRushOnboarding, Component, FIELD(litParts));
+TYPE_TABLE(GlimraRush::GlimraRushOnboarding, Component, FIELD(litParts), FIELD(ladder), FIELD(ladderArrow));
 TYPE_TABLE(GlimraRush::GlimraRushFinishedPopup, Component, FIELD(rank1Row), FIELD(rank2Row), FIELD(rank3Row),
     FIELD(playerRow), FIELD(claimText), METHOD(OnClaimClicked), METHOD(OnCloseClicked));
 
@@ -90,6 +90,8 @@ void GlimraRushOnboarding::Initialize() {
 
 void GlimraRushOnboarding::OnStepShown(int step) {
     if (step < int(litParts.size())) Need<StepOverlay>(this).Light(litParts[size_t(step)]);
+    if (const Object* stair = step == 0 ? ladder->LitStair() : nullptr)
+        ladderArrow->SetPosition({stair->Position().x, ladderArrow->Position().y, ladderArrow->Position().z});
 }
 
 void GlimraRushOnboarding::Dismiss() {

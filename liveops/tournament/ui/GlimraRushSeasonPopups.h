@@ -38,6 +38,8 @@ public:
     void Dismiss();  // the tutorial has been seen
 
     std::vector<Ref<Object>> litParts;  // by step
+    Ref<GlimraRushLadder> ladder;  // the first one's …
+    Ref<Object> ladderArrow;  // … which points at the player's stair
 
 protected:
     void OnWake() override;

@@ -183,7 +183,6 @@ void GlimraRushTokenGainFlyAnimation::Fly() {
     };
     Need<TokenFlight>(this).Play({.tokens = gain,
         .icons = IconCount(gain),
-        .text = "+" + std::to_string(gain),
         .onBegin = [fill] { fill(0); },
         .onLanded = fill,
         .onDone = [] { GlimraRushManager::ClearPendingTokenGain(); }});
