@@ -90,8 +90,10 @@ void GlimraRushOnboarding::Initialize() {
 
 void GlimraRushOnboarding::OnStepShown(int step) {
     if (step < int(litParts.size())) Need<StepOverlay>(this).Light(litParts[size_t(step)]);
-    if (const Object* stair = step == 0 ? ladder->LitStair() : nullptr)
-        ladderArrow->SetPosition({stair->Position().x, ladderArrow->Position().y, ladderArrow->Position().z});
+    if (const Object* stair = step == 0 ? ladder->LitStair() : nullptr) {   // their parents have one middle
+        const Vector3 place = ladderArrow->LocalPosition();
+        ladderArrow->SetLocalPosition({stair->LocalPosition().x, place.y, place.z});
+    }
 }
 
 void GlimraRushOnboarding::Dismiss() {
