@@ -5,6 +5,8 @@
 #include "engine/ui/Texts.h"
 #include "game/end_of_level/EventsAtStake.h"
 
+namespace {
+
 // Says beside the question whether to leave a level what the player would lose. From the template UI/LeaveLevel.
 class LeaveQuestion : public Component {
 public:
@@ -25,5 +27,7 @@ private:
                                      : Format(Texts::Find("UIs", "You will lose {0}."), all));
     }
 };
+
+}
 
 TYPE_TABLE(LeaveQuestion, Component, FIELD(text));
