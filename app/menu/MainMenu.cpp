@@ -27,6 +27,7 @@
 #include "engine/ui/UiMoves.h"
 #include "game/flow/DataManager.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/GivenOnce.h"
 #include "game/flow/PlayerChanges.h"
 #include "game/flow/SoundManager.h"
 #include "game/flow/coins/CoinPanel.h"
@@ -113,6 +114,7 @@ void MainMenu::GiveDefualtValueToPlayer() {
     const int coins = Hub()->baseEconomy.defaultCoin;
     if (coins < 1 || Preferences::GetInt(given) == 1 || !GameManager::instance || !DataManager::instance) return;
     const SavesTogether saves;                  // the mark, the coins and their report, or nothing
+    const GivenOnce gift(GivenOnce::StartingCoins);
     Preferences::SetInt(given, 1);
     Preferences::Backup().SetInt(given, 1);
     GameManager::instance->AddMoney(coins, true);

@@ -8,6 +8,7 @@
 #include "engine/scene/Run.h"
 
 static void SaveAll() {
+    const SavesTogether saves;                  // the backup never knows more than the preferences
     SaveOrLog(Preferences::File());
     SaveOrLog(Preferences::Backup());
 }

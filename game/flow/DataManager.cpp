@@ -78,7 +78,6 @@ void DataManager::Load() {
     level = LoadHigher(LEVEL_DATA);
     money = LoadMoney(level > levelBefore);
     if (moneyBefore >= 0 && money != moneyBefore) PlayerChanges::Tell(PlayerValue::Coins, moneyBefore, money);
-    if (level > levelBefore) PlayerChanges::Tell(PlayerValue::OlderState);
     GlimraPass::PassStore::TakeBack(level > levelBefore);
     LoadNonLoopLevel();
     vibration = Preferences::GetInt(VIBRATION_DATA, 1) == 1;

@@ -14,8 +14,7 @@ enum class PlayerValue : uint8_t {
     Language,
     Sound,
     Music,
-    Vibration,
-    OlderState  // no value: all of them have fallen back, and coins and level were mended
+    Vibration
 };
 
 // Every store tells here of a change that it has just written; whoever keeps a copy elsewhere listens.

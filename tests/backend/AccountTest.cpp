@@ -8,6 +8,7 @@
 #include "engine/async/DelayClock.h"
 #include "engine/async/MainThread.h"
 #include "engine/async/Worker.h"
+#include <filesystem>
 
 namespace Nakama {
 
@@ -52,9 +53,9 @@ AccountTest::~AccountTest() {
 }
 
 // In memory, where the machine has such a place: these tests save thousands of times, and each save waits for the disk.
-const std::string& AccountTest::SaveFolder() {
-    const bool isNew = !devices.contains(device);
-    std::string& path = devices[device].path;
+const std::string& AccountTest::SaveFolder(int ofDevice) {
+    const bool isNew = !devices.contains(ofDevice);
+    std::string& path = devices[ofDevice].path;
     if (char inMemory[] = "/dev/shm/zubrik-test-XXXXXX"; isNew && mkdtemp(inMemory))
         Files::DeleteFolder(std::exchange(path, inMemory));
     return path;
@@ -95,6 +96,14 @@ void AccountTest::SwitchTo(int newDevice) {
     End();
     device = newDevice;
     Start();
+}
+
+void AccountTest::CopyPhone(int from, int to) {
+    const bool wasRunning = run.has_value();
+    End();
+    Files::DeleteFolder(SaveFolder(to));
+    std::filesystem::copy(SaveFolder(from), SaveFolder(to), std::filesystem::copy_options::recursive);
+    if (wasRunning) Start();
 }
 
 void AccountTest::Pass(double seconds) {

@@ -38,7 +38,8 @@ public:
     void Kill();                                // the same with no time to save
     void SwitchTo(int device);                  // closes the game and opens it there; the first one is 0
     void Pass(double seconds);
-    const std::string& SaveFolder();
+    const std::string& SaveFolder() { return SaveFolder(device); }
+    void CopyPhone(int from, int to);           // all that is saved; one that isn't played serves as a backup
     std::string Problems();                     // warnings and errors since the last question, line by line
 
     StandInBackend backend;
@@ -50,6 +51,7 @@ protected:
     virtual void OnEnding() {}
 
 private:
+    const std::string& SaveFolder(int ofDevice);
     std::map<int, TestFolder> devices;
     int device = 0;
     DateTime now = DateTime(2026, 1, 5, 8, 0, 0, DateKind::Utc);

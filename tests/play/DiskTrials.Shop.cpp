@@ -1,4 +1,5 @@
 // What was paid for, with money or with coins.
+#include "app/services/cloud_save/AccountBook.h"
 #include "engine/base/DateTime.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Object.h"
@@ -31,7 +32,7 @@ DISK_TRIAL(first_start, .remote = "everything_on", .play = &BuyAtOnce, .isOnline
 static void BeAnOldGame(DiskPlayer&) {
     GameManager::instance->AddMoney(900, false);
     BoosterManager::instance->AddBooster(BoosterTypes::ExtraSlot, 5);
-    Preferences::DeleteKey("ZubrikEconomy.FreshInstall.v1");
+    VroskTemplate::NakamaIntegration::AccountBook::Close({});
 }
 DISK_TRIAL(update, .remote = "everything_on", .level = 16, .play = &BuyAtOnce, .prepare = &BeAnOldGame,
     .isOnline = true, .wasOnline = false);

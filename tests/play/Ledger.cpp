@@ -1,6 +1,7 @@
 #include "tests/play/Ledger.h"
 
 #include "app/services/analytics/PuzzleAnalytics.h"
+#include "app/services/cloud_save/LocalEconomy.h"
 #include "app/services/cloud_save/ZubrikEconomyCoordinator.h"
 #include "app/services/purchases/IAPManager.h"
 #include "engine/base/DateTime.h"
@@ -176,6 +177,10 @@ Amounts Saved() {
         "ExtraSlotCount", "MoveBlockedBucketCount", "FillABucketCount", "ShuffleBoosterCount"};
     Amounts saved{StoredMoney()};
     for (size_t place = 0; place < 4; place++) saved[Booster1 + place] = std::max(Preferences::GetInt(keys[place]), 0);
+    if (const auto lost = VroskTemplate::NakamaIntegration::LocalEconomy::FindLost()) {
+        const auto& economy = lost->held.economy;
+        saved = {economy.coins, economy.extraSlot, economy.moveBlockedBucket, economy.fillABucket, economy.shuffle};
+    }
     saved[Minutes] = Mine().minutesGiven;
     return saved;
 }

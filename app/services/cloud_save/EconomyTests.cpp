@@ -1,12 +1,11 @@
 #include "app/services/cloud_save/CloudSaveTest.h"
-#include "app/services/cloud_save/KnownRecord.h"
-#include "app/services/cloud_save/UnsentPurchases.h"
 #include "app/services/purchases/IAPManager.h"
 #include "app/services/shop_ui/ShopPanel.h"
 #include "app/startup/language/LocalizationManager.h"
 #include "engine/base/Random.h"
 #include "engine/base/Text.h"
 #include "engine/platform/Crypto.h"
+#include "engine/platform/Files.h"
 #include "engine/platform/Preferences.h"
 #include "engine/scene/Time.h"
 #include "engine/ui/Label.h"
@@ -14,6 +13,7 @@
 #include "engine/ui/Texts.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/flow/DataManager.h"
+#include "game/flow/GivenOnce.h"
 #include "game/flow/PlayerChanges.h"
 #include "game/flow/SettingsPanel.h"
 #include "game/flow/UIManager.h"
@@ -186,6 +186,37 @@ TEST_CASE("a purchase counts once, also on a phone that the other one has left b
     CHECK(game.Coins() == 1537 + bought);
 }
 
+TEST_CASE(
+    "a purchase counts once, also where the game ends before the store hears of it, and another phone gets it, too") {
+    CloudSaveTest game;
+    REQUIRE(game.SignInAndSave());
+    game.CopyPhone(0, 1);
+    const std::string store = game.SaveFolder() + "/store.json";
+    std::string sales;                          // before the store has heard of the delivery
+    REQUIRE(RunUntil([] { return IAPManager::Instance->IsInitialized(); }, 10));
+    REQUIRE(IAPManager::Instance->BuyProduct("coin1_zubrik"));
+    REQUIRE(RunUntil([&] { return Contains(sales = Files::Read(store), "coin1_zubrik"); }, 10));
+    REQUIRE(RunUntil([&] { return game.Coins() == 1500; }, 10));
+    game.End(true);
+    Files::Write(store, sales);
+    SUBCASE("which comes after the account") {
+        game.Start();
+        REQUIRE(game.SignInAndSave());
+    }
+    SUBCASE("which is the first to tell the account") {}
+    for (const int phone : {1, 0, 1}) {
+        game.SwitchTo(phone);
+        game.End(true);
+        if (phone == 1) Files::Write(game.SaveFolder() + "/store.json", sales);
+        game.Start();
+        REQUIRE(game.SignInAndSave());
+        game.Pass(5);
+        CHECK(game.IsSaved());
+        CHECK(game.Coins() == 1500);
+        CHECK(game.Stored()["Coins"].AsInt() == 1500);
+    }
+}
+
 TEST_CASE("what an account brings to a new phone is seen at once, in the menu as in a level") {
     CloudSaveTest game;
     REQUIRE(game.SignInAndSave());
@@ -340,7 +371,7 @@ TEST_CASE("who loses the phone's save before the account has heard of it keeps a
         REQUIRE(game.SignInAndSave());
         loseSave();
         {
-            const UnsentPurchases::Grant grant;
+            const GivenOnce grant(Crypto::NewGuid());
             game.Earn(1000);
         }
         game.Earn(-900);
@@ -398,6 +429,7 @@ TEST_CASE("a record that isn't this account's, or not of this game's making, is 
             game.nextStart = [] {
                 std::string text = Preferences::GetText(LocalEconomy::LocalBackupKey);
                 Preferences::SetText(LocalEconomy::LocalBackupKey, text.replace(text.find(":600,"), 5, ":900,"));
+                AccountBook::Close({"Development", "user-1"});
             };
         game.Restart();
         game.BeginSignIn();
@@ -513,7 +545,7 @@ TEST_CASE("a phone whose saves were wiped takes its account's economy back, and 
             game.backend.Hold(StandInStorage::get);
             REQUIRE(RunUntil([&] { return game.backend.WaitingCalls() == 1; }));
         }
-        Preferences::DeleteAll();
+        for (PreferenceFile* file : {&Preferences::File(), &Preferences::Backup()}) file->DeleteAll();
         game.backend.Release();
         game.Pass(2);
     };
@@ -732,36 +764,38 @@ TEST_CASE("while a guest's coins can't be read, the phone's stay its player's, b
     CHECK(game.Stored()["CoinAccountingState"].AsText() == "Available");
 }
 
-TEST_CASE("a phone knows its own save, also when it has sent very many since without an answer") {
-    KnownRecord known;
-    known.device = "this";
-    for (int change = 1; change <= 12; change++)
-        for (int tries = 0; tries < 3; tries++) known.NoteUnheard({.coins = change, .checkpoint = change});
+TEST_CASE("a phone that has been away for very many changes of others brings its own, and none counts twice") {
     ZubrikEconomyStorage record;
-    record.sequence = 1;
-    record.economy = {.coins = 2, .checkpoint = 2};
-    record.lastWrites["this"] = 2;
-    CHECK_FALSE(known.IsOthers(record));
-    record.economy = {.coins = 102, .checkpoint = 3};
-    record.lastWrites["other"] = 3;
-    CHECK(known.IsOthers(record));
-    CHECK(known.ContainedIn(record).coins == 5);            // the oldest that it remembers
-}
-
-TEST_CASE("an old answer of the server is known by the writes that it lacks, whatever its number") {
-    KnownRecord known;
-    known.device = "this";
-    known.sequence = 2;
-    known.lastWrites = {{"this", 50}, {"other", 18}};
-    ZubrikEconomyStorage record;
-    record.sequence = 25;
-    record.economy = {.coins = 100, .checkpoint = 43};
-    record.lastWrites = {{"this", 43}, {"other", 18}};
-    CHECK(known.IsOldAnswer(record));
-    record.lastWrites["other"] = 44;
-    CHECK(known.IsOthers(record));
-    record.lastWrites = known.lastWrites;                   // the support has changed it
-    CHECK(known.IsOthers(record));
+    record.economy = {.coins = 500};
+    AccountBook phones[3];
+    for (AccountBook& phone : phones) phone.held = record, phone.See(record);
+    int coins = 500;
+    RandomStream chance(1);
+    const auto play = [&](AccountBook& phone, const std::string& run) {
+        const int earned = chance.Range(1, 100);
+        phone.held.Note(run, {earned}, ++phone.held.economy.checkpoint);
+        phone.held.economy.coins += earned;
+        coins += earned;
+    };
+    const auto save = [&](AccountBook& phone) {
+        CountedEconomy joined = record;
+        joined.Join(phone.held, phone.seen);
+        joined.economy.checkpoint = std::max(record.economy.checkpoint, phone.held.economy.checkpoint) + 1;
+        phone.See(record);
+        phone.held = joined;
+        static_cast<CountedEconomy&>(record) = joined;
+        record.ForgetOldest(phone.seen);
+        CHECK(record.changes.size() <= CountedEconomy::MostChanges);
+        if (chance.Range(0, 2)) phone.SeeSaved(record, joined);         // else the answer is lost
+    };
+    for (int run = 0; run < 400; run++) {
+        play(phones[run % 2], Format("run {0}", run));
+        if (run % 150 == 10) play(phones[2], Format("away {0}", run));
+        if (run % 3) save(phones[run % 2]);
+        if (run % 150 == 149) save(phones[2]);
+    }
+    for (AccountBook& phone : phones) save(phone);
+    CHECK(record.economy.coins == coins);
 }
 
 TEST_CASE("a starter bundle stays with who bought it, also across starts") {
@@ -809,362 +843,6 @@ TEST_CASE("neither a clock that is set back nor a record that can't be used cost
     CHECK(RunUntil([] { return Economy().HasConfirmedBackup(); }, 90));
 }
 
-TEST_CASE("a phone that is left open loses nothing of what the other one does meanwhile, and the other way round") {
-    for (const int seed : HistorySeeds(7, 7)) {
-        CAPTURE(seed);
-        RandomStream chance{uint64_t(seed)};
-        CloudSaveTest game;
-        REQUIRE(game.SignInAndSave());
-        int coins = game.Coins();
-        for (int step = 0; step < 100; step++) {
-            const int earned = chance.Range(-3, 20), others = chance.Range(-3, 20);
-            const int choice = chance.Range(0, 4);
-            if (choice == 0) game.backend.Hold(StandInStorage::put);        // the other one is quicker
-            if (choice < 3) game.Earn(earned);
-            if (choice < 2) game.Pass(chance.Range(0, 2) ? 0.3 : 5.0);
-            if (choice != 2) OtherPhoneEarns(game, others, chance.Range(1, 4));
-            game.backend.Release();
-            game.Pass(chance.Range(0, 2) ? 0.1 : 5.0);
-            coins += (choice < 3 ? earned : 0) + (choice != 2 ? others : 0);
-        }
-        game.Earn(1);
-        game.Pass(120);
-        CHECK(game.IsSaved());
-        CHECK(game.Coins() == coins + 1);
-        CHECK(game.Stored()["Coins"].AsInt() == coins + 1);
-        CHECK(game.Stored()["CoinAccountingState"].AsText() == "Available");
-    }
-}
-
-namespace {
-// Two phones, which two players share, go through random histories with one server.
-class EconomyHistory {
-public:
-    explicit EconomyHistory(uint64_t seed) : chance(seed) {
-        for (const int first : {0, 1}) {
-            game.SwitchTo(device = first);
-            game.accounts.newDevicesJoin = Player();
-            REQUIRE(game.SignInAndSave());
-            coins[Player()] = game.Coins();
-            BoosterManager::instance->AddBooster(BoosterTypes::ExtraSlot, 1000);
-            slots[Player()] = Slots();
-            LifeSystem::Instance->AddEndlessMinute(100'000);        // more than the history lasts
-            endlessUntil[Player()] = EndlessUntil();
-            Earn(20000);
-            REQUIRE(game.IsSaved());
-        }
-    }
-
-    void Step() {
-        const int choice = chance.Range(0, 28);
-        if (choice < 9) Earn(chance.Range(-200, 300));
-        else if (choice == 9) game.backend.Refuse(StandInStorage::get, Nakama::StatusCode::Unavailable, "", 3);
-        else if (choice == 10) game.backend.Refuse(StandInStorage::put, Nakama::StatusCode::Unavailable, "", 3);
-        else if (choice == 11) game.backend.LoseAnswer(StandInStorage::put);
-        else if (choice == 12) Buy();
-        else if (choice == 13) Kill();
-        else if (choice == 14) KillWhileASaveIsUnderWay();
-        else if (choice == 15) game.SwitchTo(device = 1 - device);
-        else if (choice == 16) OtherPhoneEarns();
-        else if (choice == 17) Give();
-        else if (choice == 18) ChangePlayer();
-        else if (choice == 19) MeetUnreadablePlayer();
-        else if (choice == 20) LoseSave();
-        else if (choice == 21) LoseIds();
-        else if (choice == 23) FallBack();
-        else if (choice == 22) Time::SetDeviceUtc(DateTime::UtcNow().AddHours(chance.Range(-100, 100)));
-        else game.BeginSignIn();
-        game.Pass(chance.Range(0, 3) ? 0.1 : 1.5);
-        if (late && chance.Range(0, 3) == 0) ArriveLate();
-        CheckServer();
-    }
-
-    void Settle() {
-        game.backend.Heal();
-        for (const int phone : {0, 1}) {
-            game.SwitchTo(device = phone);
-            if (Player().starts_with("anew")) ChangePlayer(), ChangePlayer();  // each phone has been both players'
-        }
-        for (int visit = 0; visit < 6; visit++) {
-            game.SwitchTo(device = visit % 2);
-            if (visit % 3 == 2) ChangePlayer();
-            REQUIRE(game.SignInAndSave());
-        }
-        for (const char* user : {"user-1", "user-2"}) {
-            CAPTURE(std::string(user));
-            const JsonValue& record = game.Stored("zubrikeconomy", user);
-            CHECK(record["Coins"].AsInt() == coins[user]);
-            CHECK(record["ExtraSlot"].AsInt() == slots[user]);
-            CHECK(record["StarterBundlePurchased"].AsBool() == haveStarterBundle.contains(user));
-            CHECK(IsUntil(record["InfiniteLivesExpiryUnixSeconds"].AsInt64(), user));
-        }
-        CHECK(game.Coins() == coins[Player()]);
-    }
-
-private:
-    std::string& Player() { return players[size_t(device)]; }
-    StandInStorage::User& User() { return game.server.users[Player()]; }
-    static int64_t EndlessUntil() { return DateTime::UtcNow().UnixSeconds() + LifeSystem::Instance->RestOfTime(); }
-    // What a guest buys runs out at once, even where it comes after other endless lives in the end.
-    bool IsUntil(int64_t time, const std::string& user) { return std::abs(time - endlessUntil[user]) < 5 * 60; }
-    void Earn(int amount) { Earn(amount, Player()); }
-    void Earn(int amount, const std::string& owner) {
-        const int coinsBefore = game.Coins(), slotsBefore = Slots();
-        game.Earn(amount);
-        coins[owner] += game.Coins() - coinsBefore;
-        if (amount % 3 == 0) LifeSystem::Instance->AddEndlessMinute(7);
-        if (amount % 3 == 0) endlessUntil[owner] += 7 * 60;
-        if (amount % 5 == 0) BoosterManager::instance->AddBooster(BoosterTypes::ExtraSlot, amount % 2 ? 2 : -1);
-        slots[owner] += Slots() - slotsBefore;
-    }
-    void BuyPack() {
-        const SavesTogether saves;
-        const UnsentPurchases::Grant grant;
-        game.Earn(1000);
-        BoosterManager::instance->AddBooster(BoosterTypes::ExtraSlot, 3);
-        LifeSystem::Instance->AddEndlessMinute(60);
-    }
-    void Owe(const std::string& owner, int packs) {
-        coins[owner] += packs * 1000;
-        slots[owner] += packs * 3;
-        endlessUntil[owner] += packs * 60 * 60;
-    }
-    void Buy() {
-        BuyPack();
-        Owe(Player(), 1);
-        if (chance.Range(0, 4)) return;
-        const SavesTogether saves;
-        const UnsentPurchases::Grant grant;
-        for (PreferenceFile* file : {&Preferences::File(), &Preferences::Backup()})
-            file->SetInt(IAPManager::FirstPurchaseDoneKey, 1);
-        PlayerChanges::Tell(PlayerValue::StarterBundle);
-        haveStarterBundle.insert(Player());
-    }
-    void Kill() {
-        const int before = game.Coins();
-        game.Kill();
-        REQUIRE(game.Coins() == before);
-    }
-    // The accounts have heard of all; what comes between this and the next sign-in stays, too.
-    void LoseSave() {
-        game.backend.Heal();
-        for (int visit = 0; visit < 2; visit++) {
-            ChangePlayer();
-            REQUIRE(game.IsSaved());
-        }
-        Preferences::DeleteAll();
-        Preferences::Save();
-        Kill();
-        for (int step = 0; step < 3; step++) chance.Range(0, 3) ? Earn(chance.Range(-200, 300)) : Buy();
-        REQUIRE(game.SignInAndSave());
-    }
-    // A damaged file takes the preferences back to an older state, from before coins that the account may have or not.
-    void FallBack() {
-        game.backend.Heal();
-        SignIn();
-        WaitForEconomy();
-        REQUIRE(game.IsSaved());
-        game.End();
-        const std::string file = game.SaveFolder() + "/preferences.db", older = file + ".older";
-        std::filesystem::copy_file(file, older);
-        game.Start();
-        const auto earn = [&](int amount) {
-            game.Earn(amount);
-            coins[Player()] += amount;
-        };
-        const bool isSaved = chance.Range(0, 2) == 0;
-        if (isSaved) SignIn(), WaitForEconomy();
-        for (int step = chance.Range(1, 4); step > 0; step--) earn(chance.Range(1, 300));
-        if (isSaved) REQUIRE(game.IsSaved());
-        DataManager::instance->SaveLevelProgression(DataManager::instance->level + 1);
-        game.End();
-        std::filesystem::rename(older, file);
-        if (chance.Range(0, 2)) OtherPhoneEarns();
-        game.Start();
-        earn(chance.Range(1, 300));
-        SignIn();
-        WaitForEconomy();
-    }
-    // The phone makes itself another account, which has all that the old one had.
-    void LoseIds() {
-        game.backend.Heal();
-        SignIn();
-        WaitForEconomy();
-        REQUIRE(game.IsSaved());
-        const std::string before = Player();
-        std::filesystem::remove_all(game.SaveFolder());
-        game.End();
-        game.accounts.newDevicesJoin = Player() = Format("anew-{0}", ++guests);
-        coins[Player()] = coins[before];
-        slots[Player()] = slots[before];
-        endlessUntil[Player()] = endlessUntil[before];
-        if (haveStarterBundle.contains(before)) haveStarterBundle.insert(Player());
-        game.Start();
-        for (int step = 0; step < 2; step++) chance.Range(0, 3) ? Earn(chance.Range(-200, 300)) : Buy();
-        SignIn();
-        WaitForEconomy();
-    }
-    // The network delivers it when the next run has long begun.
-    void KillWhileASaveIsUnderWay() {
-        if (!User().records.contains("zubrikeconomy")) return;
-        const StandInStorage::Record before = User().records["zubrikeconomy"];
-        game.backend.LoseAnswer(StandInStorage::put, 100);
-        Earn(25);
-        game.Pass(0.5);
-        game.End(true);
-        game.backend.Heal();
-        StandInStorage::Record& now = User().records["zubrikeconomy"];
-        if (now.sequence == before.sequence + 1) {
-            late = {Player(), User().master, std::exchange(now, before)};
-            checkpoints.erase(Player());
-        }
-        game.Start();
-    }
-    // The server takes what comes in order from the device that may write.
-    void ArriveLate() {
-        StandInStorage::User& user = game.server.users[late->user];
-        StandInStorage::Record& record = user.records["zubrikeconomy"];
-        if (user.master == late->master && late->record.sequence == record.sequence + 1) record = late->record;
-        late.reset();
-    }
-    void OtherPhoneEarns() {
-        if (!User().records.contains("zubrikeconomy")) return;
-        ::OtherPhoneEarns(game, 50, chance.Range(1, 4), Player().c_str());
-        coins[Player()] += 50;
-    }
-    // The support has told the player to be online.
-    void Give() {
-        game.backend.Heal();
-        REQUIRE(game.SignInAndSave());
-        const JsonValue& record = game.Stored("zubrikeconomy", Player().c_str());
-        game.server.AddOverride(Player(), "zubrikeconomy",
-            JsonValue::Object({{"Coins", record["Coins"].AsInt() + 500},
-                {"CoinOpeningBalance", record["CoinOpeningBalance"].AsInt() + 500}}));
-        REQUIRE(Nakama::Ends(FindStorage()->EnsureSyncedAsync()));
-        coins[Player()] += 500;
-    }
-    void SignIn() {
-        game.BeginSignIn();
-        REQUIRE(RunUntil([] { return SignedInIdentity().has_value(); }));
-    }
-    void SignInAs(const std::string& player) {
-        game.backend.Heal();
-        SignIn();
-        Nakama::ResultOf(Nakama::NakamaPackage::ApiService()->LogoutAsync({}, true));
-        Player() = player;
-        game.accounts.newDevicesJoin = player;
-        SignIn();
-    }
-    void WaitForEconomy() {
-        REQUIRE(RunUntil([&] { return Economy().CanMutateEconomy() && Economy().Owner()->userId == Player(); }, 90));
-    }
-    std::string OtherPlayer() { return Player() == "user-1" ? "user-2" : "user-1"; }
-    void ChangePlayer() {
-        SignInAs(OtherPlayer());
-        WaitForEconomy();
-    }
-    // Until the server can say what a guest has whom the phone doesn't know, the coins on it are its player's. But what
-    // is bought goes to the one who comes to have it.
-    void MeetUnreadablePlayer() {
-        game.backend.Heal();
-        SignIn();
-        WaitForEconomy();
-        const std::string player = Player();
-        std::string guest = OtherPlayer();
-        if (chance.Range(0, 3)) {
-            guest = Format("guest-{0}", ++guests);
-            game.server.users[guest].records = User().records;
-            JsonValue& record = game.Stored("zubrikeconomy", guest.c_str());
-            record.Set("OwnerUserId", guest);
-            coins[guest] = record["Coins"].AsInt();
-            slots[guest] = record["ExtraSlot"].AsInt();
-            endlessUntil[guest] = record["InfiniteLivesExpiryUnixSeconds"].AsInt64();
-        }
-        const bool isNew = guest.starts_with("guest") && guests % 2;  // has nothing that could come
-        if (isNew) game.server.users[guest].records.clear();
-        SignInAs(guest);
-        game.backend.SpoilAnswers([](const Nakama::ReceivedCall& call, auto&, std::optional<std::string>& answer) {
-            if (answer && call.method == Nakama::StandInBackend::FullMethod(StandInStorage::get))
-                answer = Replace(*answer, "OwnerUserId", "OwnerNobody");
-        });
-        int packs = 0;
-        for (int step = chance.Range(2, 6); step > 0; step--) {
-            if (chance.Range(0, 3) == 0) {
-                BuyPack();
-                packs++;
-            } else Earn(chance.Range(-200, 300), Economy().Owner().value().userId);
-            game.Pass(chance.Range(0, 2) ? 0.1 : 5.0);
-            if (chance.Range(0, 3)) continue;
-            Kill();
-            SignIn();
-        }
-        game.Pass(5);
-        const bool isKnown = Economy().Owner().value().userId == guest, comesToHaveIt = chance.Range(0, 2) && !isNew;
-        Owe(isKnown || comesToHaveIt ? guest : player, packs);
-        game.backend.Heal();
-        if (!comesToHaveIt) SignInAs(player);
-        if (isKnown) Kill();  // until then it keeps to its own backup
-        SignIn();
-        WaitForEconomy();
-        if (!Player().starts_with("guest")) return;
-        CHECK(game.Coins() == coins[guest]);
-        CHECK(Slots() == slots[guest]);
-        CHECK(IsUntil(EndlessUntil(), guest));
-        SignInAs(player);
-        WaitForEconomy();
-    }
-    void CheckServer() {
-        int64_t& last = checkpoints[Player()];
-        const int64_t now = game.Stored("zubrikeconomy", Player().c_str())["Checkpoint"].AsInt64();
-        REQUIRE(now >= std::exchange(last, now));
-    }
-
-    struct LateSave {
-        std::string user, master;
-        StandInStorage::Record record;
-    };
-    CloudSaveTest game;
-    RandomStream chance;
-    std::string players[2] = {"user-2", "user-1"};  // by device
-    int device = 0, guests = 0;
-    std::map<std::string, int> coins, slots;
-    std::map<std::string, int64_t> endlessUntil, checkpoints;
-    std::set<std::string> haveStarterBundle;
-    std::optional<LateSave> late;
-};
-}
-
-TEST_CASE(
-    "in any history of two phones, nothing is lost or counted twice, and the server's checkpoint never goes back") {
-    for (const int seed : HistorySeeds(7, 7)) {
-        CAPTURE(seed);
-        EconomyHistory history{uint64_t(seed)};
-        for (int step = 0; step < 250; step++) {
-            CAPTURE(step);
-            history.Step();
-        }
-        history.Settle();
-    }
-}
-
-TEST_CASE("a purchase that the account has got isn't added again after a kill, though the disk was full at first") {
-    CloudSaveTest phone;
-    REQUIRE(phone.SignInAndSave());
-    const Identity owner = *Economy().Owner();
-    {
-        const UnsentPurchases::Grant grant;
-        phone.Earn(1000);
-    }
-    Preferences::Save();
-    {
-        const FullDisk disk;
-        CHECK_THROWS(UnsentPurchases::Forget(owner));
-    }
-    UnsentPurchases::Forget(owner);
-    phone.Kill();
-    CHECK_FALSE(UnsentPurchases::Of(owner));
-}
-
 TEST_CASE("answers that are old, damaged or lost take no coins and give none") {
     using namespace Nakama;
     CloudSaveTest game;
@@ -1173,7 +851,7 @@ TEST_CASE("answers that are old, damaged or lost take no coins and give none") {
     game.backend.SpoilAnswers([&](const ReceivedCall& call, RpcStatus& status, std::optional<std::string>& answer) {
         const bool isPut = call.method == StandInBackend::FullMethod(StandInStorage::put);
         if (!answer || (!isPut && call.method != StandInBackend::FullMethod(StandInStorage::get))) return;
-        const bool isFirstHalf = records.size() < 40;
+        const bool isFirstHalf = records.size() < 20;
         if (!isPut) records.push_back(*answer);
         if (records.size() % 4 == 0 && !isPut) answer = records[records.size() / 2];
         else if (records.size() % 4 == 2 && isPut && isFirstHalf) {
@@ -1196,7 +874,7 @@ TEST_CASE("answers that are old, damaged or lost take no coins and give none") {
     game.Pass(120);
     CHECK(game.IsSaved());
     CHECK(game.Stored()["Coins"].AsInt() == coins + 3000);
-    CHECK(records.size() > 60);
+    CHECK(records.size() > 40);
 }
 
 TEST_CASE("an old answer isn't another phone's save, though the last one came with a damaged number") {

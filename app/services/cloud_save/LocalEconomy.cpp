@@ -1,7 +1,6 @@
 #include "app/services/cloud_save/LocalEconomy.h"
 
 #include "app/services/cloud_save/StoredText.h"
-#include "app/services/cloud_save/UnsentPurchases.h"
 #include "engine/base/Log.h"
 #include "engine/platform/SaveOrLog.h"
 #include "game/conveyor/boosters/BoosterManager.h"
@@ -37,7 +36,8 @@ static constexpr const char *StartingCoinsKey = "DefualtGiven", *StartingBooster
 // ---- snapshots
 
 int LocalEconomy::CurrentBalance() {
-    return DataManager::instance ? DataManager::instance->money : Preferences::GetInt(DataManager::MONEY_DATA);
+    if (DataManager::instance) return DataManager::instance->money;
+    return Preferences::GetInt(DataManager::MONEY_DATA, Preferences::Backup().GetInt(DataManager::MONEY_DATA));
 }
 
 EconomySnapshot LocalEconomy::Capture(
@@ -159,9 +159,7 @@ void LocalEconomy::SetLoggedOut(bool isLoggedOut) {
 }
 
 void LocalEconomy::NoteOwner(const Identity& identity) {
-    if (WasLastOwner(identity)) return;
-    Preferences::Backup().SetText(HadOwnerKey, identity.AccountHash());
-    SaveOrLog(Preferences::Backup());
+    if (!WasLastOwner(identity)) Preferences::Backup().SetText(HadOwnerKey, identity.AccountHash());
 }
 
 void LocalEconomy::WriteLocalBackup(const Identity& identity, const EconomySnapshot& snapshot) {
@@ -169,8 +167,10 @@ void LocalEconomy::WriteLocalBackup(const Identity& identity, const EconomySnaps
     const std::string json = ToJson(snapshot);
     Preferences::SetText(LocalBackupKey,
         ToJson(LocalBackup{1, identity.environment, identity.userId, identity.AccountHash(), json, Hash(json)}));
-    SaveOrLog();  // before the account hears of it, all is saved once more
     NoteOwner(identity);
+    const SavesTogether saves;  // before the account hears of it, all is saved once more
+    SaveOrLog();
+    SaveOrLog(Preferences::Backup());
 }
 
 std::optional<LocalEconomy::Backup> LocalEconomy::ReadLocalBackup() {
@@ -196,35 +196,40 @@ std::optional<EconomySnapshot> LocalEconomy::TryLoadLocalBackup(const Identity& 
     return backup->snapshot;
 }
 
-static std::string KeyOfAbsent(const Identity& owner) { return "ZubrikEconomy.Absent.v1." + owner.AccountHash(); }
-
-void LocalEconomy::HandOver(const Identity& newOwner) {
-    auto backup = ReadLocalBackup();
-    if (backup && backup->owner != newOwner) {
-        const auto bought = UnsentPurchases::Of({});
-        if (bought && TryLoadAnyVerifiedLocalBackup()) backup->snapshot.TakeAway(*bought);
-        Preferences::SetText(KeyOfAbsent(backup->owner), ToJson(backup->snapshot));
+void LocalEconomy::HandOver(AccountBook& newOwners) {
+    const std::optional<AccountBook> nobodys = AccountBook::Of({});
+    const std::optional<Backup> backup = ReadLocalBackup();
+    std::optional<AccountBook> past = backup ? AccountBook::Of(backup->owner) : std::nullopt;
+    if (past && past->owner != newOwners.owner) {
+        if (nobodys)
+            for (const auto& [name, change] : nobodys->held.changes) past->held.economy.TakeAway(change.amounts);
+        if (IsOrphaned(newOwners.owner)) {
+            newOwners.TakeOver(*past);
+            past->held = past->seen;  // should it ever come back, it has what its record says
+        }
+        past->PutAside();
     }
-    Preferences::DeleteKey(KeyOfAbsent(newOwner));
-    UnsentPurchases::GiveNobodysTo(newOwner);
+    if (nobodys) newOwners.TakeOver(*nobodys);
+    AccountBook::Close({});
 }
 
 std::optional<EconomySnapshot> LocalEconomy::BringBack(const Identity& identity) {
-    auto snapshot = ReadPreference<EconomySnapshot>(KeyOfAbsent(identity));
-    if (!snapshot || !snapshot->IsValid()) return {};
+    std::optional<AccountBook> book = AccountBook::Of(identity);
+    if (!book) return {};
     SavesTogether saves;
-    if (const auto bought = UnsentPurchases::Of({})) {
-        snapshot->AddGains({}, *bought);
-        snapshot->checkpoint++;
-    }
-    HandOver(identity);
-    ClearRecoveryPreferencesForDifferentLocalOwner(identity);
-    ApplySnapshot(*snapshot, identity);
-    SetActiveRecoveryOwner(identity, true);
-    const EconomySnapshot restored = CaptureLocalSnapshot(snapshot->checkpoint, identity);
-    WriteLocalBackup(identity, restored);
+    HandOver(*book);
+    Show(*book);
+    book->Remember();
     saves.Commit();
-    return restored;
+    return book->held.economy;
+}
+
+void LocalEconomy::Show(AccountBook& book) {
+    ClearRecoveryPreferencesForDifferentLocalOwner(book.owner);
+    ApplySnapshot(book.held.economy, book.owner);
+    SetActiveRecoveryOwner(book.owner, true);
+    book.held.economy = CaptureLocalSnapshot(book.held.economy.checkpoint + 1, book.owner);
+    WriteLocalBackup(book.owner, book.held.economy);
 }
 
 }

@@ -1,6 +1,5 @@
 #pragma once
-#include "app/services/cloud_save/CloudAccount.h"
-#include "app/services/cloud_save/ZubrikEconomyStorage.h"
+#include "app/services/cloud_save/AccountBook.h"
 
 namespace VroskTemplate::NakamaIntegration {
 
@@ -29,6 +28,7 @@ public:
 
     int boundFields = 0;                        // the recovery fields that snapshots capture
     static int GetBoundRecoveryFields(const EconomySnapshot& snapshot);
+    static int FieldsInUse();                   // those that hold something of the player's
 
     // ---- snapshots
     EconomySnapshot CaptureLocalSnapshot(int64_t checkpoint, const Identity& owner) const;
@@ -52,10 +52,17 @@ public:
     static std::optional<Backup> ReadLocalBackup();  // intact, whatever the preferences hold
     static std::optional<Backup> TryLoadAnyVerifiedLocalBackup();
     static std::optional<EconomySnapshot> TryLoadLocalBackup(const Identity& identity);
-    // The backup of another account stands aside while this one uses the device, and takes its place again later: the
-    // server may not have all of it. What was bought since this one has signed in goes along with it.
-    static void HandOver(const Identity& newOwner);  // before anything of the new owner's is applied
+    // Another account has the device now. What the one before it holds stands aside, for the server may not have all of
+    // it, and takes its place again when it comes back. What goes along with the new owner is added to theirs: what they
+    // have bought meanwhile, and what an account that is out of reach hadn't been sent.
+    static void HandOver(AccountBook& newOwners);
     std::optional<EconomySnapshot> BringBack(const Identity& identity);
+
+    // ---- before the first scene: LocalEconomy.Start.cpp
+    static std::optional<AccountBook> FindLost();  // what only the second file still knows
+    void TakeBackWhatWasLost();
+    static void BeginWithoutOwner();
+    static bool IsNew();  // an installation that has had no owner yet
 
     // ---- the coin ledger: LocalEconomy.Ledger.cpp
     static bool RecordBalanceChange(const Identity& owner, int previous, int current);  // false: a newer game's ledger
@@ -73,6 +80,7 @@ private:
         Identity identity;
         bool accountScoped = false;
     };
+    void Show(AccountBook& book);  // what it holds becomes the device's
     static int CurrentBalance();
     static EconomySnapshot Capture(
         int64_t checkpoint, int fields, const Identity& owner, bool preserveInvalidAccounting);

@@ -1,7 +1,5 @@
 // Keeps the account's record in step. A write counts once it has been read back.
 #include "app/services/cloud_save/ZubrikEconomyCoordinator.h"
-#include "app/services/cloud_save/KnownRecord.h"
-#include "app/services/cloud_save/UnsentPurchases.h"
 #include "engine/base/Log.h"
 #include "engine/platform/Preferences.h"
 
@@ -32,9 +30,9 @@ Task<void> ZubrikEconomyCoordinator::CheckpointLoopAsync(Identity identity, Stor
         co_await pause;
         while (MayWrite(identity)) {
             isCheckpointPending = false;
+            CatchUpBackup();
             const int64_t revision = localRevision;
-            auto writing =
-                FlushAndConfirmAsync(storage, local.CaptureLocalSnapshot(revision, identity), identity, budget.Token());
+            auto writing = FlushAndConfirmAsync(storage, identity, budget.Token());
             isConfirmed = co_await writing;
             if (!isConfirmed) break;
             retry.Reset();
@@ -51,11 +49,13 @@ Task<void> ZubrikEconomyCoordinator::CheckpointLoopAsync(Identity identity, Stor
     isCheckpointRunning = false;
 }
 
-Task<bool> ZubrikEconomyCoordinator::FlushAndConfirmAsync(
-    Storage storage, EconomySnapshot snapshot, Identity identity, CancellationToken token) {
-    const ZubrikEconomyStorage wanted =
-        ZubrikEconomyStorage::FromSnapshot(snapshot, identity.environment, identity.userId);
-    if (!IsCurrentIdentity(identity) || !wanted.IsValid()) co_return false;
+Task<bool> ZubrikEconomyCoordinator::FlushAndConfirmAsync(Storage storage, Identity identity, CancellationToken token) {
+    const std::optional<AccountBook> now = AccountBook::Of(identity);
+    if (!now || !IsCurrentIdentity(identity)) co_return false;
+    ZubrikEconomyStorage wanted =
+        ZubrikEconomyStorage::FromSnapshot(now->held.economy, identity.environment, identity.userId);
+    wanted.changes = now->held.changes;
+    wanted.ForgetOldest(now->seen);
 
     // The server's own object is written back, for it carries the sequence.
     auto reading = storage->GetObjectsAsync({Nakama::StorageTypeOf<ZubrikEconomyStorage>()}, false, true, token);
@@ -63,45 +63,30 @@ Task<bool> ZubrikEconomyCoordinator::FlushAndConfirmAsync(
     const Record candidate = reading.Result().Get<ZubrikEconomyStorage>();
     if (!candidate || !IsCurrentIdentity(identity)) co_return false;
     const bool isFirst = candidate->IsUninitializedPlaceholder() || candidate->IsDefault();
-    const auto before = KnownRecord::Of(identity);
-    const bool isOldAnswer = !isFirst && before && before->IsOldAnswer(*candidate);
-    if (!isFirst && !isOldAnswer) {
+    if (!isFirst && !now->IsOldAnswer(*candidate)) {
         if (!candidate->IsValidFor(identity.environment, identity.userId)) co_return false;
         if (candidate->economy.ledger.IsUnsupported()) {
             BlockCoinAccountingCloudWrites();
             co_return false;
         }
-        if (candidate->economy.checkpoint > snapshot.checkpoint || (before && before->IsOthers(*candidate))) {
+        if (now->seen != *candidate) {          // somebody else has written, or a write has arrived unheard
             DecideOnRecord(identity, *candidate);
             co_return false;
         }
     }
-    KnownRecord known = before.value_or(KnownRecord{snapshot, snapshot});
-    if (known.sent != known.seen) known.NoteUnheard(known.sent);
-    if (!isFirst && !isOldAnswer) known.See(*candidate);
-    if (known.device.empty()) known.NameDevice(identity);
-    known.sent = snapshot;
-    known.Remember(identity);
-    UnsentPurchases::Forget(identity);          // in one save with what tells that they are in the record
-    Preferences::SaveLightly();
     candidate->CopyEconomyFields(wanted);
-    known.Sign(*candidate);
     auto flushing = storage->Flush(candidate, token);
     co_await flushing;
     if (!IsCurrentIdentity(identity) || !IsAccepted(flushing.Result())) co_return false;
-    if (candidate->economy != snapshot) {       // another device was quicker, and its record has won
-        known.NoteUnheard(std::exchange(known.sent, known.seen));
-        known.Remember(identity);
-        co_return false;
-    }
+    if (!candidate->Matches(wanted)) co_return false;       // another device was quicker, and its record has won
     auto readingBack = ReadRemoteAsync<ZubrikEconomyStorage>(storage, token);
     const Record stored = co_await readingBack;
     if (!stored || !IsCurrentIdentity(identity) || !stored->Matches(wanted)) co_return false;
-    known.See(*stored);
-    known.sequence = std::max(stored->sequence, candidate->sequence);   // a lower one than was written is damaged
-    known.sent = known.seen;
-    known.unheard.clear();
-    known.Remember(identity);
+    if (std::optional<AccountBook> book = AccountBook::Of(identity)) {  // else the saves were wiped meanwhile
+        book->SeeSaved(*stored, now->held);
+        book->sequence = std::max(stored->sequence, candidate->sequence);  // a lower one than was written is damaged
+        book->Remember();
+    }
     co_return true;
 }
 

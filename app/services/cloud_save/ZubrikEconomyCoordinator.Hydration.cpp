@@ -1,9 +1,6 @@
 // After a sign-in: the account's record, the local backup or what both make together; or a first record.
 // The player plays on meanwhile, so the backup is always looked at after the last wait.
 #include "app/services/cloud_save/ZubrikEconomyCoordinator.h"
-#include "app/services/cloud_save/FreshInstall.h"
-#include "app/services/cloud_save/KnownRecord.h"
-#include "app/services/cloud_save/UnsentPurchases.h"
 #include "app/services/cloud_save/ZubrikProgressionStorage.h"
 #include "engine/base/Log.h"
 #include "engine/platform/Preferences.h"
@@ -30,7 +27,7 @@ static bool HasBackupKey() { return Preferences::HasKey(LocalEconomy::LocalBacku
 // What the device holds without a backup is a new player's, or that of its last owner, who has lost the preferences,
 // and maybe the way into the account, too.
 static bool IsOwnedBy(const Identity& identity) {
-    return FreshInstall::IsRemembered() || LocalEconomy::WasLastOwner(identity) || LocalEconomy::IsOrphaned(identity);
+    return LocalEconomy::IsNew() || LocalEconomy::WasLastOwner(identity) || LocalEconomy::IsOrphaned(identity);
 }
 
 void ZubrikEconomyCoordinator::TryStartHydration(const Identity& identity) {
@@ -122,59 +119,42 @@ void ZubrikEconomyCoordinator::DecideOnInvalidRecord(const Identity& identity) {
     LogError("[NakamaEconomy] Remote snapshot is invalid and no matching local backup exists; startup remains gated.");
 }
 
+// The record, with all that has changed on this device and isn't in it yet.
 void ZubrikEconomyCoordinator::DecideOnRecord(const Identity& identity, const ZubrikEconomyStorage& record) {
-    std::optional<EconomySnapshot> backup = VerifiedBackup(identity);
-    const std::optional<KnownRecord> known = backup ? KnownRecord::Of(identity) : std::nullopt;
-    if (known && known->IsOldAnswer(record)) {
+    const bool isKnown = VerifiedBackup(identity).has_value();
+    AccountBook book = AccountBook::Open(identity);
+    if (isKnown && book.IsOldAnswer(record)) {
         isBackupConfirmed = false;
         LogWarning("[NakamaEconomy] The server's answer is older than what it has sent before; the local one goes on.");
         return OpenGate(identity, true);
     }
-    isLedgerFromNewerGame = record.economy.ledger.IsUnsupported();
     SavesTogether saves;
-    if (known && known->IsOthers(record)) {
-        EconomySnapshot merged = record.ToSnapshot();
-        merged.AddChanges(known->ContainedIn(record), *backup);
-        ApplyRecord(identity, record, merged);
-    } else if (backup && backup->checkpoint > record.economy.checkpoint) {
-        isLedgerFromNewerGame |= backup->ledger.IsUnsupported();
-        backup->recovery = LocalEconomy::MergeRecoveryState(backup->recovery, record.economy.recovery);
-        local.ApplySnapshot(*backup, identity);
-        Adopt(identity, local.CaptureLocalSnapshot(backup->checkpoint, identity));
-        isBackupConfirmed = false;
-        LogInfo("[NakamaEconomy] Kept the newer verified local checkpoint and scheduled a cloud write.");
-    } else ApplyRecord(identity, record, AddGainsTo(record.ToSnapshot(), identity));
-    KnownRecord now = KnownRecord::Of(identity).value_or(KnownRecord());
-    if (!known) now.unheard.clear();
-    else if (known->sent != record.economy) now.NoteUnheard(known->sent);   // it may still arrive: no other device's
-    now.See(record);
-    now.sent = now.seen;
-    now.Remember(identity);
-    saves.Commit();
-    OpenGate(identity, true);
-}
-
-// What a new installation has gained, or one since its loss, and what was bought without the record hearing of it.
-EconomySnapshot ZubrikEconomyCoordinator::AddGainsTo(EconomySnapshot account, const Identity& identity) {
-    if (FreshInstall::IsRemembered()) {
-        local.boundFields = FreshInstall::FieldsInUse();
-        account = FreshInstall::AddGains(account, local.CaptureLocalSnapshot(0, {}));
-        LocalEconomy::SetActiveRecoveryOwner(identity, true);
+    CountedEconomy joined{record.ToSnapshot(), record.changes};
+    if (joined.changes.empty()) joined.changes = book.seen.changes;     // by a game that doesn't tell them
+    if (isKnown) joined.Join(book.held, book.seen);
+    book.held = joined;
+    if (!isKnown) {
+        if (LocalEconomy::IsNew()) {
+            local.boundFields = LocalEconomy::FieldsInUse();
+            LocalEconomy::SetActiveRecoveryOwner(identity, true);
+        }
+        LocalEconomy::HandOver(book);
+        local.ApplyRemoteSnapshot(identity, record);
     }
-    const auto boughtSinceLoss = UnsentPurchases::Of({});
-    LocalEconomy::HandOver(identity);
-    if (const auto bought = UnsentPurchases::Of(identity)) account.AddGains({}, *bought);
-    return FreshInstall::AddChangesSinceLoss(account, identity, boughtSinceLoss);
-}
-
-void ZubrikEconomyCoordinator::ApplyRecord(
-    const Identity& identity, const ZubrikEconomyStorage& record, EconomySnapshot result) {
-    const bool isChanged = result != record.ToSnapshot();
-    if (isChanged) result.checkpoint = std::max(result.checkpoint, localRevision) + 1;
-    local.ApplyRemoteSnapshot(identity, record);
-    if (isChanged) local.ApplySnapshot(result, identity);
+    EconomySnapshot& result = book.held.economy;
+    isLedgerFromNewerGame = result.ledger.IsUnsupported();
+    const bool isChanged = result != record.ToSnapshot() || book.held.changes != record.changes;
+    if (isChanged) {
+        result.checkpoint = std::max(result.checkpoint, localRevision) + 1;
+        if (isKnown) LogInfo("[NakamaEconomy] Kept the newer verified local checkpoint and scheduled a cloud write.");
+    }
+    if (isKnown || isChanged) local.ApplySnapshot(result, identity);
+    book.See(record);
+    book.Remember();
     Adopt(identity, result);
     isBackupConfirmed = !isChanged && !record.RequiresAccountingNormalization();
+    saves.Commit();
+    OpenGate(identity, true);
 }
 
 // ---- a first record
@@ -217,26 +197,19 @@ Task<void> ZubrikEconomyCoordinator::SeedWhenReadyAsync(Identity identity, Stora
     }
 }
 
-// The backup comes before the write, so that what changes on the way is newer than the record.
+// The backup comes before the write, so that what changes on the way is newer than the record. Should another phone begin
+// it, only what no account has got yet belongs on top.
 void ZubrikEconomyCoordinator::BindToNewAccount(const Identity& identity) {
     SavesTogether saves;
-    // Should another phone begin the record, all but the gifts belongs on top of it. Of an economy that had another
-    // account, only what that hadn't been sent: the other phone may have brought the rest.
-    EconomySnapshot contained = FreshInstall::Gifts();
-    if (LocalEconomy::IsOrphaned(identity)) {
-        const auto past = owner ? KnownRecord::Of(*owner) : std::nullopt;
-        contained = past ? past->sent : local.CaptureLocalSnapshot(0, {});
+    if (LocalEconomy::IsOrphaned(identity))
         LogWarning("[NakamaEconomy] The account of this economy is out of reach; the new one takes it over.");
-        // Should the old one ever come back, it has what its record says, and nothing that is the new one's now.
-        if (owner) UnsentPurchases::Forget(*owner);
-        Preferences::DeleteKey(LocalEconomy::LocalBackupKey);
-        LocalEconomy::HandOver(identity);
-    }
-    local.boundFields = FreshInstall::FieldsInUse();
-    EconomySnapshot first = local.CaptureLocalSnapshot(localRevision + 1, identity);
-    first.ledger = LocalEconomy::ApplyCoinAccounting({}, first.coins, identity);
-    KnownRecord{contained, contained}.Remember(identity);
-    Adopt(identity, first);
+    AccountBook book = AccountBook::Open(identity);
+    LocalEconomy::HandOver(book);
+    local.boundFields = LocalEconomy::FieldsInUse();
+    book.held.economy = local.CaptureLocalSnapshot(localRevision + 1, identity);
+    book.held.economy.ledger = LocalEconomy::ApplyCoinAccounting({}, book.held.economy.coins, identity);
+    book.Remember();
+    Adopt(identity, book.held.economy);
     saves.Commit();
 }
 
@@ -255,9 +228,10 @@ Task<void> ZubrikEconomyCoordinator::SeedAndConfirmAsync(Identity identity, Stor
     }
     if (snapshot->ledger == CoinLedger()) {  // the backup is older than the ledger
         snapshot->ledger = LocalEconomy::ApplyCoinAccounting({}, snapshot->coins, identity);
+        Count(*snapshot);
         LocalEconomy::WriteLocalBackup(identity, *snapshot);
     }
-    auto writing = FlushAndConfirmAsync(storage, *snapshot, identity, token);
+    auto writing = FlushAndConfirmAsync(storage, identity, token);
     const bool isConfirmed = co_await writing;
     if (!isConfirmed || !IsCurrentIdentity(identity)) {
         retry.Fail();

@@ -24,6 +24,7 @@ public:
     bool HasConfirmedBackup() const { return isBackupConfirmed; }  // the server has the newest change
     bool RecoveryNeedsManualReview() const { return LocalEconomy::HasQuarantinedEntitlements(); }
     const std::optional<Identity>& Owner() const { return owner; }
+    bool HasGiven(const std::string& reason) const;  // on whichever phone; see GivenOnce
     CoinAccountingReport GetCoinAccountingReport() const;
 
     void RetryPendingWork();
@@ -43,7 +44,6 @@ private:
     static constexpr double RequestTimeout = 20, SyncRetryDelay = 120, Debounce = 0.2;  // seconds
 
     void OnPlayerChanged(PlayerValue value, int before, int after);
-    void NoteOlderState();
     void OnApiServiceRegistered(std::shared_ptr<Nakama::INakamaApiService> service);
     void OnNakamaInitializationCompleted(const Nakama::NakamaInitEventArgs& result);
     void OnInitializationFailed();
@@ -59,6 +59,7 @@ private:
 
     // The backup and its owner.
     void Adopt(const Identity& identity, const EconomySnapshot& snapshot);
+    void Count(const EconomySnapshot& now);
     void CatchUpBackup();
     std::optional<EconomySnapshot> VerifiedBackup(const Identity& identity);
     Identity GetAccountingOwner() const { return owner.value_or(Identity()); }
@@ -76,8 +77,6 @@ private:
     void LeaveUnbound(const Identity& identity, const char* reason);
     void DecideOnInvalidRecord(const Identity& identity);
     void DecideOnRecord(const Identity& identity, const ZubrikEconomyStorage& record);
-    EconomySnapshot AddGainsTo(EconomySnapshot account, const Identity& identity);
-    void ApplyRecord(const Identity& identity, const ZubrikEconomyStorage& record, EconomySnapshot result);
     void OpenGate(const Identity& identity, bool allowsCloudWrites);
 
     // Writing: ZubrikEconomyCoordinator.Checkpoint.cpp.
@@ -85,8 +84,7 @@ private:
     void StartCheckpointIfNeeded(const Identity& identity);
     bool MayWrite(const Identity& identity) const;
     Task<void> CheckpointLoopAsync(Identity identity, Storage storage);
-    Task<bool> FlushAndConfirmAsync(
-        Storage storage, EconomySnapshot snapshot, Identity identity, CancellationToken token);
+    Task<bool> FlushAndConfirmAsync(Storage storage, Identity identity, CancellationToken token);
 
     std::weak_ptr<Nakama::INakamaApiService> api;  // it goes when the package is shut down
     LocalEconomy local;

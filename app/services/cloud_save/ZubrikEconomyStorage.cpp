@@ -1,9 +1,9 @@
 #include "app/services/cloud_save/ZubrikEconomyStorage.h"
 
-#include "app/services/cloud_save/LocalEconomy.h"
 #include "engine/base/AddCount.h"
 #include "engine/base/DateTime.h"
 #include "engine/base/TypeTable.h"
+#include "game/flow/GivenOnce.h"
 #include <algorithm>
 #include <climits>
 #include <limits>
@@ -23,6 +23,7 @@ RECORD_TABLE(VroskTemplate::NakamaIntegration::EconomySnapshot, FIELD(schemaVers
     FIELD_AS(recovery.sound.value, "soundEnabled"), FIELD_AS(recovery.music.isPresent, "hasMusicEnabled"),
     FIELD_AS(recovery.music.value, "musicEnabled"), FIELD_AS(recovery.vibration.isPresent, "hasVibrationEnabled"),
     FIELD_AS(recovery.vibration.value, "vibrationEnabled"));
+RECORD_TABLE(VroskTemplate::NakamaIntegration::EconomyChange, FIELD(checkpoint), FIELD(amounts));
 TYPE_TABLE(VroskTemplate::NakamaIntegration::ZubrikEconomyStorage, Nakama::StorageObject,
     FIELD_AS(economy.schemaVersion, "SchemaVersion"), FIELD_AS(economy.initialized, "Initialized"),
     FIELD_AS(ownerEnvironment, "OwnerEnvironment"), FIELD_AS(ownerUserId, "OwnerUserId"),
@@ -46,7 +47,7 @@ TYPE_TABLE(VroskTemplate::NakamaIntegration::ZubrikEconomyStorage, Nakama::Stora
     FIELD_AS(economy.recovery.music.isPresent, "HasMusicEnabled"),
     FIELD_AS(economy.recovery.music.value, "MusicEnabled"),
     FIELD_AS(economy.recovery.vibration.isPresent, "HasVibrationEnabled"),
-    FIELD_AS(economy.recovery.vibration.value, "VibrationEnabled"), FIELD_AS(lastWrites, "LastWrites"),
+    FIELD_AS(economy.recovery.vibration.value, "VibrationEnabled"), FIELD_AS(changes, "Changes"),
     COMPUTED(IsValid, "IsValid"), COMPUTED(CoinAccountingState, "CoinAccountingState"));
 
 namespace VroskTemplate::NakamaIntegration {
@@ -84,65 +85,125 @@ bool EconomySnapshot::IsValid() const {
            recovery.IsValid();
 }
 
-void EconomySnapshot::AddCounts(const EconomySnapshot& before, const EconomySnapshot& after, int lowest) {
-    using Snapshot = EconomySnapshot;
-    const int coinsBefore = coins;
-    for (const auto count : {&Snapshot::coins, &Snapshot::extraSlot, &Snapshot::moveBlockedBucket,
-             &Snapshot::fillABucket, &Snapshot::shuffle, &Snapshot::stash, &Snapshot::mania}) {
-        const int64_t difference = std::max(after.*count - before.*count, lowest);
-        this->*count = AddCount(this->*count, difference);
-    }
-    ledger.Add(int64_t(coins) - coinsBefore);
-}
+// ---- what can be counted
 
-static int64_t EndlessSecondsLeft(const RecoveryState& state) {
+static constexpr int EconomySnapshot::*Counts[] = {&EconomySnapshot::coins, &EconomySnapshot::extraSlot,
+    &EconomySnapshot::moveBlockedBucket, &EconomySnapshot::fillABucket, &EconomySnapshot::shuffle,
+    &EconomySnapshot::stash, &EconomySnapshot::mania};
+static constexpr size_t EndlessLives = std::size(Counts), StarterBundle = EndlessLives + 1,
+                        CountCount = StarterBundle + 1;
+
+static int64_t EndlessSecondsLeft(const EconomySnapshot& economy) {
     const int64_t now = DateTime::UtcNow().UnixSeconds();
-    const RecoveryField<int64_t>& expiry = state.infiniteLivesExpiry;
+    const RecoveryField<int64_t>& expiry = economy.recovery.infiniteLivesExpiry;
     return expiry.isPresent ? std::clamp<int64_t>(expiry.value, now, now + INT_MAX) - now : 0;
 }
-
-// The time that was given between two snapshots comes on top of the account's, as far as it isn't over yet.
-static RecoveryField<int64_t> AddEndlessLives(
-    const RecoveryState& account, const RecoveryState& before, const RecoveryState& after) {
-    const int64_t given = EndlessSecondsLeft(after) - EndlessSecondsLeft(before);
-    if (given > 0) return {true, DateTime::UtcNow().UnixSeconds() + EndlessSecondsLeft(account) + given};
-    const bool isUnchanged = after.infiniteLivesExpiry == before.infiniteLivesExpiry;
-    return account.infiniteLivesExpiry.isPresent || isUnchanged ? account.infiniteLivesExpiry
-                                                                : after.infiniteLivesExpiry;
+static bool HasStarterBundle(const EconomySnapshot& economy) {
+    return economy.recovery.starterBundle.isPresent && economy.recovery.starterBundle.value;
 }
 
-// What was bought comes on top of what the account has; a setting takes the place of the account's.
-static void AddRecovery(RecoveryState& account, const RecoveryState& before, RecoveryState after) {
-    if (after.starterBundle == before.starterBundle) after.starterBundle = {};
-    after.starterBundle.value |= account.starterBundle.value;
-    after.infiniteLivesExpiry = AddEndlessLives(account, before, after);
-    if (after.HasAny()) account = LocalEconomy::MergeRecoveryState(after, account);
+// Endless lives run out by themselves, and a bundle is bought for good.
+std::vector<int64_t> EconomySnapshot::CountSince(const EconomySnapshot& before) const {
+    std::vector<int64_t> amounts;
+    for (const auto count : Counts) amounts.push_back(int64_t(this->*count) - before.*count);
+    amounts.push_back(std::max<int64_t>(EndlessSecondsLeft(*this) - EndlessSecondsLeft(before), 0));
+    amounts.push_back(HasStarterBundle(*this) && !HasStarterBundle(before));
+    return amounts;
 }
 
-void EconomySnapshot::AddGains(const EconomySnapshot& before, const EconomySnapshot& after) {
-    AddCounts(before, after, 0);
-    AddRecovery(recovery, before.recovery, after.recovery);
+std::vector<int64_t> EconomySnapshot::CountsAbove(const EconomySnapshot& other) const {
+    std::vector<int64_t> amounts(CountCount);
+    for (size_t i = 0; i < std::size(Counts); i++) amounts[i] = std::max(this->*Counts[i] - other.*Counts[i], 0);
+    return amounts;
 }
 
-void EconomySnapshot::AddChanges(const EconomySnapshot& before, const EconomySnapshot& after) {
-    AddCounts(before, after, INT_MIN);
-    RecoveryState changed = after.recovery;
-    const auto dropIfUnchanged = [&](auto field) {
-        if (changed.*field == before.recovery.*field) changed.*field = {};
+void EconomySnapshot::Add(std::vector<int64_t> amounts) {
+    amounts.resize(CountCount);
+    const int coinsBefore = coins;
+    for (size_t i = 0; i < std::size(Counts); i++) this->*Counts[i] = AddCount(this->*Counts[i], amounts[i]);
+    ledger.Add(int64_t(coins) - coinsBefore);
+    if (const int64_t seconds = amounts[EndlessLives])
+        recovery.infiniteLivesExpiry = {
+            true, DateTime::UtcNow().UnixSeconds() + std::max<int64_t>(EndlessSecondsLeft(*this) + seconds, 0)};
+    if (amounts[StarterBundle]) recovery.starterBundle = {true, amounts[StarterBundle] > 0};
+    if (recovery.HasAny()) recovery.schemaVersion = ZubrikEconomyStorage::RecoverySchemaVersionValue;
+}
+
+void EconomySnapshot::TakeAway(std::vector<int64_t> amounts) {
+    for (int64_t& amount : amounts) amount = -amount;
+    Add(amounts);
+}
+
+void EconomySnapshot::TakeSettings(const EconomySnapshot& before, const EconomySnapshot& after) {
+    const auto take = [&](auto... field) {
+        ((after.recovery.*field != before.recovery.*field && (after.recovery.*field).isPresent
+                 ? void(recovery.*field = after.recovery.*field)
+                 : void()),
+            ...);
     };
-    dropIfUnchanged(&RecoveryState::language);
-    dropIfUnchanged(&RecoveryState::sound);
-    dropIfUnchanged(&RecoveryState::music);
-    dropIfUnchanged(&RecoveryState::vibration);
-    AddRecovery(recovery, before.recovery, changed);
+    take(&RecoveryState::language, &RecoveryState::sound, &RecoveryState::music, &RecoveryState::vibration);
+    if (recovery.HasAny()) recovery.schemaVersion = ZubrikEconomyStorage::RecoverySchemaVersionValue;
 }
 
-void EconomySnapshot::TakeAway(const EconomySnapshot& gains) {
-    AddCounts(gains, {}, INT_MIN);
-    recovery.starterBundle.value &= !gains.recovery.starterBundle.value;
-    int64_t& expiry = recovery.infiniteLivesExpiry.value;
-    expiry = std::max<int64_t>(expiry - EndlessSecondsLeft(gains.recovery), 0);
+static void Add(std::vector<int64_t>& sum, const std::vector<int64_t>& more, int sign = 1) {
+    sum.resize(CountCount);
+    for (size_t i = 0; i < std::min(CountCount, more.size()); i++) sum[i] += sign * more[i];
 }
+
+// ---- by name
+
+std::string CountedEconomy::OldestChange(const CountedEconomy& other, bool isThere) const {
+    std::string oldest;
+    for (const auto& [name, change] : changes)
+        if (other.changes.contains(name) == isThere &&
+            (oldest.empty() || change.checkpoint < changes.at(oldest).checkpoint))
+            oldest = name;
+    return oldest;
+}
+
+// They stay in the sum.
+void CountedEconomy::ForgetOldest(const CountedEconomy& before) {
+    while (changes.size() > MostChanges)
+        if (changes.erase(OldestChange(before, true)) == 0) return;
+}
+
+void CountedEconomy::Note(const std::string& name, const std::vector<int64_t>& amounts, int64_t checkpoint) {
+    if (std::ranges::all_of(amounts, [](int64_t amount) { return amount == 0; })) return;
+    EconomyChange& change = changes[name];
+    NakamaIntegration::Add(change.amounts, amounts);
+    while (!change.amounts.empty() && change.amounts.back() == 0) change.amounts.pop_back();  // for the record's sake
+    change.checkpoint = std::max(checkpoint, change.checkpoint + 1);
+}
+
+std::map<std::string, EconomyChange> CountedEconomy::ChangesSince(const CountedEconomy& before) const {
+    std::map<std::string, EconomyChange> since;
+    for (const auto& [name, change] : changes) {
+        const auto known = before.changes.find(name);
+        if (known != before.changes.end() && known->second.checkpoint >= change.checkpoint) continue;
+        since[name] = change;
+        if (known != before.changes.end()) NakamaIntegration::Add(since[name].amounts, known->second.amounts, -1);
+    }
+    return since;
+}
+
+void CountedEconomy::Join(const CountedEconomy& other, const CountedEconomy& seenByOther) {
+    CountedEconomy known = *this;
+    if (changes.size() >= MostChanges) known.changes.insert(seenByOther.changes.begin(), seenByOther.changes.end());
+    if (economy.hasReceivedStartingCoins) known.changes[GivenOnce::StartingCoins].checkpoint = INT64_MAX;
+    if (economy.hasReceivedStartingBoosters) known.changes[GivenOnce::StartingBoosters].checkpoint = INT64_MAX;
+    std::vector<int64_t> sum(CountCount);
+    for (const auto& [name, change] : other.ChangesSince(known)) {
+        NakamaIntegration::Add(sum, change.amounts);
+        changes[name] = other.changes.at(name);
+    }
+    sum[EndlessLives] = std::min(sum[EndlessLives], EndlessSecondsLeft(other.economy));
+    economy.Add(sum);
+    economy.TakeSettings(seenByOther.economy, other.economy);
+    economy.hasReceivedStartingCoins |= other.economy.hasReceivedStartingCoins;
+    economy.hasReceivedStartingBoosters |= other.economy.hasReceivedStartingBoosters;
+}
+
+// ---- the record
 
 bool ZubrikEconomyStorage::IsValidFor(std::string_view environment, std::string_view userId) const {
     return IsValid() && !environment.empty() && !userId.empty() && ownerEnvironment == environment &&
@@ -184,10 +245,12 @@ void ZubrikEconomyStorage::CopyEconomyFields(const ZubrikEconomyStorage& source)
     ownerEnvironment = source.ownerEnvironment;
     ownerUserId = source.ownerUserId;
     economy = source.economy;
+    changes = source.changes;
 }
 
 bool ZubrikEconomyStorage::Matches(const ZubrikEconomyStorage& other) const {
-    return ownerEnvironment == other.ownerEnvironment && ownerUserId == other.ownerUserId && economy == other.economy;
+    return ownerEnvironment == other.ownerEnvironment && ownerUserId == other.ownerUserId && economy == other.economy &&
+           changes == other.changes;
 }
 
 }

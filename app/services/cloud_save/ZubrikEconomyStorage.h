@@ -55,27 +55,48 @@ struct EconomySnapshot {
     RecoveryState recovery;
 
     bool IsValid() const;
-    // Adds what has grown from the one to the other, endless lives included, the starter bundle, and chosen settings.
-    void AddGains(const EconomySnapshot& before, const EconomySnapshot& after);
-    // The same with what has been spent, and with the settings that have changed.
-    void AddChanges(const EconomySnapshot& before, const EconomySnapshot& after);
-    void TakeAway(const EconomySnapshot& gains);  // as added to an empty one
+    // Coins, boosters, seconds of endless lives and starter bundles, in this order: by how much they have changed.
+    std::vector<int64_t> CountSince(const EconomySnapshot& before) const;
+    std::vector<int64_t> CountsAbove(const EconomySnapshot& other) const;  // the coins and boosters that it has more
+    void Add(std::vector<int64_t> amounts);
+    void TakeAway(std::vector<int64_t> amounts);
+    // The settings that have changed from the one to the other.
+    void TakeSettings(const EconomySnapshot& before, const EconomySnapshot& after);
     bool operator==(const EconomySnapshot&) const = default;
+};
 
-private:
-    void AddCounts(const EconomySnapshot& before, const EconomySnapshot& after, int lowest);
+struct EconomyChange {
+    int64_t checkpoint = 0;  // of its latest part
+    std::vector<int64_t> amounts;  // as EconomySnapshot counts them
+    bool operator==(const EconomyChange&) const = default;
+};
+
+// An economy with what has led to it. Each run of the game counts under a name of its own, for copies of a phone go on
+// apart; what is given once for an account counts under its reason (see GivenOnce). So whatever records, phones and
+// files meet, in any order, the latest count of each name holds, and nothing is lost or there twice.
+struct CountedEconomy {
+    static constexpr size_t MostChanges = 60;  // in a record
+
+    EconomySnapshot economy;
+    std::map<std::string, EconomyChange> changes;  // the latest ones; the economy holds all
+
+    void Note(const std::string& name, const std::vector<int64_t>& amounts, int64_t checkpoint);
+    void Join(const CountedEconomy& other, const CountedEconomy& seenByOther);
+    std::map<std::string, EconomyChange> ChangesSince(const CountedEconomy& before) const;
+    void ForgetOldest(const CountedEconomy& before);  // of those that were there, where there are too many
+    std::string OldestChange(const CountedEconomy& other, bool isThere) const;  // that the other has, or lacks; or none
+    bool operator==(const CountedEconomy&) const = default;
 };
 
 // An account's economy in the synced storage. As its constructor leaves it, it stands for "none yet".
-class ZubrikEconomyStorage : public Nakama::StorageObject {
+class ZubrikEconomyStorage : public Nakama::StorageObject, public CountedEconomy {
 public:
     static constexpr const char* Key = "zubrikeconomy";
     static constexpr int SchemaVersionValue = 1, RecoverySchemaVersionValue = 1, CoinAccountingSchemaVersionValue = 1;
 
     std::optional<std::string> ownerEnvironment, ownerUserId;
-    EconomySnapshot economy{.initialized = false};
-    std::map<std::string, int64_t> lastWrites;  // by device: the checkpoint of its last write that is in here
 
+    ZubrikEconomyStorage() { economy.initialized = false; }
     bool IsValid() const { return economy.IsValid(); }
     bool IsValidFor(std::string_view environment, std::string_view userId) const;
     bool IsUninitializedPlaceholder() const;

@@ -1,10 +1,12 @@
 // The back half of a purchase: verify, grant and write the ledger, then let the store confirm.
 #include "app/services/purchases/IAPManager.h"
+#include "app/services/cloud_save/ZubrikEconomyCoordinator.h"
 #include "app/services/purchases/GlimraPurchaseValidator.h"
 #include "engine/base/Log.h"
 #include "engine/base/Text.h"
 #include "engine/platform/Crypto.h"
 #include "engine/platform/Preferences.h"
+#include "game/flow/GivenOnce.h"
 #include "game/flow/SoundManager.h"
 #include "liveops/offers/OfferIapIds.h"
 #include "liveops/weekly_objectives/WeeklyObjectivesManager.h"
@@ -138,12 +140,19 @@ IAPManager::Outcome IAPManager::DecideGrant(const Purchase& purchase, const Vali
     ValidateCoinPackProductType(purchase);
     const std::string key = GetTransactionKey(purchase);
     if (TrySettleRestoration(purchase, validation, key)) return Outcome::Accepted;
+    // Another phone of the account may have ended between the delivery and its confirmation.
+    using VroskTemplate::NakamaIntegration::ZubrikEconomyCoordinator;
+    if (!ProductCatalogue::IsBoughtForGood(productId) && ZubrikEconomyCoordinator::Get().HasGiven(key)) {
+        MarkTransactionRewardFulfilled(key);
+        return Outcome::Accepted;
+    }
     if (presentUi && IsRunningOfferAttempt(productId) && CanGrant(GetOfferVisualSnapshot(productId), productId)) {
         ParkOffer(productId, key);
         return Outcome::Parked;
     }
 
     SavesTogether saves;
+    const GivenOnce thisPurchase(key);
     if (!GrantProduct(productId)) {
         LogWarning(
             "[IAPManager] Reward delivery failed for {0} (tx={1}). Keeping purchase pending until player data is ready.",

@@ -2,7 +2,6 @@
 #include "app/services/purchases/IAPManager.h"
 #include "app/menu/MainMenu.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
-#include "app/services/cloud_save/UnsentPurchases.h"
 #include "app/startup/remote/BoosterRecords.h"
 #include "engine/base/AddCount.h"
 #include "engine/base/EnumName.h"
@@ -111,7 +110,6 @@ std::optional<ProductReward> IAPManager::PromisedReward(const std::string& produ
 
 bool IAPManager::GrantProduct(const std::string& productId) {
     SavesTogether saves;
-    const VroskTemplate::NakamaIntegration::UnsentPurchases::Grant forTheCloudSave;
     if (productId == ProductCatalogue::SeasonPass) return GrantSeasonPass();
     if (productId == OfferIapIds::BuyAllMaster) return GrantBuyAllMasterAggregatedRewards();
     if (!ProductCatalogue::IsBoughtForGood(productId)) return GrantRewardProduct(productId);

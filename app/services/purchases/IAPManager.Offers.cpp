@@ -3,6 +3,7 @@
 #include "app/services/purchases/IAPManager.h"
 #include "engine/base/Log.h"
 #include "engine/platform/Preferences.h"
+#include "game/flow/GivenOnce.h"
 #include "liveops/offers/OfferIapContext.h"
 #include "liveops/offers/OfferIapIds.h"
 #include "liveops/offers/OfferPopupStateStore.h"
@@ -78,6 +79,7 @@ bool IAPManager::CanGrantVerifiedOfferClaim(const std::string& productId) {
 bool IAPManager::CompletePendingOfferReward(const std::string& productId) {
     const std::string key = PendingOfferRewardKey(productId);
     SavesTogether saves;
+    const GivenOnce purchase(key);
     if (!GrantProduct(productId)) return false;
     UpdatePurchaseMissionAfterFulfillment(MarkTransactionRewardFulfilled(key), key);
     std::erase_if(_verifiedUndelivered, [&](const auto& waiting) {

@@ -1,13 +1,13 @@
 // Purchases that didn't begin with a tap in this run.
 #include "app/services/purchases/IAPManager.h"
 #include "app/services/analytics/PuzzleAnalytics.h"
-#include "app/services/cloud_save/UnsentPurchases.h"
 #include "app/services/purchases/GlimraPurchaseValidator.h"
 #include "engine/base/EnumName.h"
 #include "engine/base/Log.h"
 #include "engine/base/RaisedFlag.h"
 #include "engine/base/Text.h"
 #include "engine/platform/Preferences.h"
+#include "game/flow/GivenOnce.h"
 #include "game/flow/hud/TosoPanel.h"
 #include "sdk/Dravik.h"
 #include "sdk/purchases/MavrinPurchasing.h"
@@ -137,10 +137,8 @@ Routine IAPManager::RetroactiveCompensationRoutine() {
         .coinAmount = 2000, .extraSlotAmount = 1, .moveBlockedBucketAmount = 1, .fillABucketAmount = 1};
     if (isOwed && !CanGrant(owed, ProductCatalogue::NoAdsPopup)) co_return;
     SavesTogether saves;
-    if (isOwed) {
-        const VroskTemplate::NakamaIntegration::UnsentPurchases::Grant forTheCloudSave;
-        GrantAmounts(owed, Placement::noadspopup_zubrik);
-    }
+    const GivenOnce compensation(product->transactionId);
+    if (isOwed) GrantAmounts(owed, Placement::noadspopup_zubrik);
     Preferences::SetInt(NoAdsRetroFixedKey, 1);
     Preferences::Save();
 }

@@ -12,6 +12,7 @@
 #include "game/conveyor/boosters/BoosterHelpers.h"
 #include "game/conveyor/boosters/FillABucketManager.h"
 #include "game/flow/GameManager.h"
+#include "game/flow/GivenOnce.h"
 #include "game/flow/PlayerChanges.h"
 #include <algorithm>
 
@@ -195,6 +196,7 @@ void BoosterManager::CheckAndGiveStartingBoosters() {
     const InitializeManager* hub = InitializeManager::instance;
     const int amount = hub ? hub->baseEconomy.defaultBooster : 2;
     SavesTogether saves;
+    const GivenOnce gift(GivenOnce::StartingBoosters);
     int place = 0;
     for (BoosterTypes type : Catalogue().Boosters()) {
         AddBooster(type, amount);
