@@ -25,9 +25,10 @@ STRETCH = 50
 WON_BY_STRETCH = [0.88, 0.82, 0.79, 0.76, 0.72]     # by the average player
 WON = {"Easy": 0.99, "Medium": 0.84, "Hard": 0.52, "VeryHard": 0.2}     # where nothing is measured yet
 GROWN_UP = 20                                       # from here on there are ups and downs
+LAST_FIFTEEN = 235                                  # from here on they were chosen by hand, and only change places among themselves
 GIANT = 35                                          # boxes
 FAR = 25                                            # levels between which one may still remind of the other
-STEPS = 60000
+STEPS = 150000
 
 
 class Order:
@@ -81,7 +82,7 @@ class Order:
         if number is None:
             return 0
         near = range(max(place - FAR + 1, 1), min(place + FAR, LAST + 1))
-        return (100 * sum(place < self.taught[element] for element in self.elements[number])
+        return (1000 * sum(place < self.taught[element] for element in self.elements[number])
                 + 30 * (place < 30 and self.kind[number] == "VeryHard") + 30 * (place < GROWN_UP and self.careless[number] < 0.7)
                 + sum(self.alike(number, self.at[other], abs(other - place)) for other in near
                       if other not in (place, but) and self.at[other] is not None))
@@ -101,7 +102,7 @@ class Order:
             faults += 3 * (len(beat) == 4 and len({one - other for one, other in zip(beat, beat[1:])}) == 1)
         if place >= GROWN_UP + 7:
             misleading = sum(self.at[at] is not None and self.misleads[self.at[at]] for at in last[:8])
-            faults += 20 * max(2 - misleading, 0)
+            faults += 50 * max(2 - misleading, 0)
         if place >= GROWN_UP + 9:
             faults += 30 * (not any(hard))
         return faults + 5 * (len(before) > 2 and min(now, *before[:3]) > 0.93)
@@ -123,6 +124,8 @@ class Order:
         for step in range(STEPS):
             heat = 6 * (1 - step / STEPS) ** 2 + 0.05
             place, other = chance.sample(self.free, 2)
+            if (place >= LAST_FIFTEEN) != (other >= LAST_FIFTEEN) or LAST in (place, other):
+                continue
             before = self.faults(place, other)
             self.at[place], self.at[other] = self.at[other], self.at[place]
             worse = self.faults(place, other) - before

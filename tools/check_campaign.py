@@ -17,11 +17,11 @@ import measures
 APART = 20                  # levels between two that have the same two elements
 SAME_OUTLINE = 25           # levels between two of the same outline
 LEAST_AFTER_LESSON = 6
-# The shares of games that players win, on every level of a kind; "simple" is the best of those who don't look ahead.
+# The shares of games that players win, on every level of a kind; "simple" and "stubborn" are the best of those who don't look ahead.
 LIMITS = {"Easy": dict(average=(0.95, 1), careless=(0.85, 1), planner=(0.95, 1), rule=(1, 1)),
           "Medium": dict(simple=(0.75, 0.95), planner=(0.9, 1)),
-          "Hard": dict(simple=(0, 0.7), planner=(0.85, 1), rule=(0, 0)),
-          "VeryHard": dict(simple=(0, 0.45), planner=(0.75, 1), rule=(0, 0))}
+          "Hard": dict(simple=(0, 0.7), stubborn=(0, 0.7), planner=(0.85, 1), rule=(0, 0)),
+          "VeryHard": dict(simple=(0, 0.45), stubborn=(0, 0.7), planner=(0.75, 1), rule=(0, 0))}
 BY_CHANCE = 0.05            # by which twenty or forty games may miss it
 GROWN_UP = 20               # the place from which on the way has its ups and downs
 GIANT = 35                  # boxes

@@ -15,10 +15,12 @@ import measures
 
 FIRST_SEED = 1000
 GAMES = dict(average=40, careless=20, blind=20, front=20, planner=20, rule=1)
+GAMES_OF_HARD = dict(left=20, right=20, patient=20)
 
 
 def missing(known):
-    return {player: count for player, count in GAMES.items() if not known or not known.games[player]}
+    wanted = GAMES | GAMES_OF_HARD if known and known.difficulty.endswith("Hard") else GAMES
+    return {player: count for player, count in wanted.items() if not known or not known.games[player]}
 
 
 def measure(level, known, anew):
@@ -29,7 +31,7 @@ def measure(level, known, anew):
                 known.won[player] += sum(game.won for game in games)
                 known.games[player] += len(games)
             return level, known
-        games = measures.games([level], FIRST_SEED, **GAMES)[0]
+        games = measures.games([level], FIRST_SEED, **GAMES, **GAMES_OF_HARD)[0]
         taps = known.taps if known and measures.wins_with(level, "taps " + known.taps) else measures.solution(level, games)
     except measures.PlayFailed as failure:
         raise SystemExit(f"{level.name}: {failure}")

@@ -28,12 +28,14 @@ POINTS = [80, 70, 60, 60, 50, 50]       # the fewer balls lie on the belt, the h
 # tools/check_campaign.py asks for, since other games than these will count.
 WISHES = {"Easy": dict(average=(0.96, 1), careless=(0.88, 1), planner=(0.95, 1)),
           "Medium": dict(simple=(0.77, 0.93), planner=(0.92, 1)),
-          "Hard": dict(simple=(0.24, 0.66), planner=(0.87, 1), rule=(0, 0.5)),
-          "VeryHard": dict(simple=(0.08, 0.34), planner=(0.78, 1), rule=(0, 0.5))}
+          "Hard": dict(simple=(0.14, 0.66), stubborn=(0, 0.66), planner=(0.87, 1), rule=(0, 0.5)),
+          "VeryHard": dict(simple=(0.08, 0.4), stubborn=(0, 0.4), planner=(0.78, 1), rule=(0, 0.5))}
+GROUPS = {"simple": measures.SIMPLE, "stubborn": measures.STUBBORN}
+FIRST_GAMES = dict(rule=1, blind=2, front=2, left=2, right=2, patient=1)
 # What isn't promised for each level, and is given up after some rounds: that the belt's majority leads astray (asked of two Medium
 # levels in five), and that a part of the lost games is lost only in the last quarter.
 DREAMS = {"Easy": {}, "Medium": dict(rule=(0, 0.5)), "Hard": dict(late=(0.1, 1)), "VeryHard": dict(late=(0.1, 1))}
-PATIENCE = 6
+PATIENCE = 4
 STUBBORN = 4
 MISLEADS_ONLY = 0.25        # a misfit of little more than that the belt's majority wins
 LOOSENESS = (0.3, 1.2, 2.5, 4, 7)        # in boxes
@@ -50,8 +52,8 @@ class Deal:
         self.seed = 1
 
     def share(self, player):
-        if player == "simple":
-            return max(map(self.share, measures.SIMPLE))
+        if player in GROUPS:
+            return max(map(self.share, GROUPS[player]))
         if player == "late":
             lost = [game for simple in measures.SIMPLE for game in self.games[simple] if not game.won]
             return sum(4 * len(game.taps.split()) >= 3 * ideas.boxes(self.level) for game in lost) / max(len(lost), 1)
@@ -62,9 +64,9 @@ class Deal:
         """0: as wished."""
         faults = 0
         for player, (least, most) in wishes.items():
-            if player in ("simple", "late") or self.games[player]:
+            if player in (*GROUPS, "late") or self.games[player]:
                 share = self.share(player)
-                faults += max(least - share, share - most, 0) * {"rule": 0.3, "late": 0.35}.get(player, 1)
+                faults += max(least - share, share - most, 0) * {"rule": 0.3, "late": 0.1}.get(player, 1)
                 if player not in ("rule", "late") and (share > most or share < least):     # which way it is there, where all is won or all is lost
                     faults += 0.1 * (self.ease(player) if share > most else 1 - self.ease(player))
         wait, seconds = self.usual("wait"), self.usual("seconds")
@@ -72,8 +74,8 @@ class Deal:
 
     def ease(self, player):
         """Near 0: a little more, and all that is won would be lost, or the other way round."""
-        if player == "simple":
-            return max(self.ease(simple) for simple in measures.SIMPLE if self.games[simple])
+        if player in GROUPS:
+            return max([self.ease(one) for one in GROUPS[player] if self.games[one]], default=0.5)
         games = self.games[player]
         return sum(1 / (1 + game.in_vain) if game.won else min(len(game.taps.split()) / ideas.boxes(self.level), 1) for game in games) / len(games)
 
@@ -83,6 +85,8 @@ class Deal:
 
 def play(deals, **counts):
     """More games for each of them, at once, for the game takes a while to start."""
+    if not counts:
+        return
     results = measures.games([deal.level for deal in deals], max(deal.seed for deal in deals), **counts)
     for deal, games in zip(deals, results):
         deal.seed = max(deal.seed for deal in deals) + max(counts.values())
@@ -161,26 +165,27 @@ class Search:
     """What goes on for one idea, in rounds, so that a stubborn one doesn't keep the others waiting."""
 
     @staticmethod
-    def of(idea):
-        """Goes on where the last search stopped, unless the idea has changed."""
+    def of(idea, level=None):
+        """Goes on where the last search stopped, unless the idea or the people have changed; or from a level that isn't good
+        enough any more."""
         try:
             known = pickle.loads((STATE / idea.name).read_bytes())
             known.is_running = False
-            if known.is_for(idea):
+            if known.is_for(idea) and (not known.best or known.best.games.keys() >= set(measures.PLAYERS)):
                 known.__dict__ = {**Search(idea).__dict__, **known.__dict__, "idea": idea}
                 return known
         except (OSError, EOFError, AttributeError, pickle.UnpicklingError):
             pass
-        return Search(idea)
+        return Search(idea, Deal(level, level.runs) if level else None)
 
     def is_for(self, idea):
         """Its place and its words may have changed."""
         return dataclasses.replace(self.idea, place=0, idea="") == dataclasses.replace(idea, place=0, idea="")
 
-    def __init__(self, idea):
+    def __init__(self, idea, best=None):
         self.idea, self.want = idea, idea.want or "Medium"
         self.chance = random.Random(idea.text())
-        self.best, self.rounds, self.tries, self.problem = None, 0, 0, ""
+        self.best, self.rounds, self.tries, self.problem = best, 0, 0, ""
         self.bracket, self.narrowings = None, 0     # two deals of one board, too easy and too hard
         self.dreams = self.want != "Medium" or idea.place < 110 or self.chance.random() < 0.4
         self.is_running = False
@@ -200,6 +205,8 @@ class Search:
         if self.best and self.rounds > STUBBORN:        # a board that resists becomes what it can be
             self.want = min([self.idea.want, "Medium", "Hard", "Easy"], key=lambda want: self.best.misfit(WISHES[want]))
         self.tries = 0
+        if self.best and not self.best.games["average"]:
+            play([self.best], **FIRST_GAMES, average=12, planner=6, careless=6)
         while time.monotonic() < end:
             try:
                 if found := self.confirm(self.best) if self.best and self.best.misfit(self.wishes) <= 0.03 else self.step():
@@ -226,8 +233,8 @@ class Search:
             line = deals = deals_of(self.idea, self.want, self.chance)
         self.tries += len(deals)
         if deals:
-            play(deals, rule=1, blind=3, front=3)
-            deals = [deal for deal in deals if deal.share("simple") < 1 or self.want == "Easy"] or deals[:1]
+            play(deals, **(FIRST_GAMES if self.want.endswith("Hard") else dict(rule=1, blind=3, front=3)))
+            deals = [deal for deal in deals if max(map(deal.share, GROUPS)) < 1 or self.want == "Easy"] or deals[:1]
             play(deals, average=4, planner=2)
         if line:
             self.narrow(line)
@@ -241,11 +248,12 @@ class Search:
 
     def narrow(self, line):
         """Looks for two neighbours between which it turns from too easy to too hard."""
-        player = "average" if self.want == "Easy" else "simple"
-        least, most = self.wishes[player]
+        players = ["average"] if self.want == "Easy" else GROUPS
+        least, most = self.wishes["average" if self.want == "Easy" else "simple"]
 
         def side(deal):
-            return 1 if not deal.games["average"] or deal.share(player) > most else -1 if deal.share(player) < least else 0
+            share = max(map(deal.share, players))
+            return 1 if not deal.games["average"] or share > most else -1 if share < least else 0
 
         self.narrowings = self.narrowings + 1 if self.bracket else 0
         found = [(one, other) if side(one) > 0 else (other, one) for one, other in zip(line, line[1:]) if side(one) * side(other) < 0]
@@ -256,6 +264,10 @@ class Search:
         limit = self.best.misfit(self.wishes) if self.best else 2
         if best.misfit(self.wishes) > limit + 0.1:
             return None
+        stubborn = dict.fromkeys(measures.STUBBORN, 4) if self.want.endswith("Hard") else {}
+        play([best], **stubborn)
+        if best.misfit(self.wishes) > limit + 0.1:
+            return None
         play([best], average=8, planner=4, careless=6, blind=6, front=6)
         if best.misfit(self.wishes) >= limit:
             return None
@@ -264,10 +276,11 @@ class Search:
 
     def confirm(self, found):
         """Plays on until the figures are sure."""
-        play([found], average=12, planner=7, careless=10, blind=8, front=8, rule=1)
+        stubborn = dict.fromkeys(measures.STUBBORN, 8) if self.want.endswith("Hard") else {}
+        play([found], average=12, planner=7, careless=10, blind=8, front=8, rule=1, **stubborn)
         if found.misfit(self.wishes) > 0.06:
             return None
-        play([found], average=16, planner=7, careless=10, blind=14, front=14)
+        play([found], average=16, planner=7, careless=10, blind=14, front=14, **stubborn)
         if found.misfit(self.wishes) > 0.02:
             return None
         try:
@@ -324,7 +337,8 @@ def main():
                 continue
             known = searches.get(idea.name)
             if not known or not known.is_for(idea):
-                searches[idea.name] = Search.of(idea)
+                level = levels.get(idea.name)
+                searches[idea.name] = Search.of(idea, level if level and ideas.is_of(level, idea) else None)
             if not searches[idea.name].is_running:
                 yield searches[idea.name]
 
@@ -352,4 +366,5 @@ def main():
             time.sleep(0.2 if running else 5)
 
 
-main()
+if __name__ == "__main__":
+    main()

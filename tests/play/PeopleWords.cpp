@@ -22,7 +22,7 @@ struct Habits {
     float errors = 0;                           // the share of taps that go to any free box
     float patience = 1;                         // rows of a colour that must lie ready while another box still fills
     bool looksAhead = false;                    // at the arms, and at what a tap sets free
-    bool prefersFront = false;                  // the foremost row in which half a box can be filled
+    Vector2Int from{0, 0};                      // the end of the board from which they clear it, in rows and columns
 };
 
 class Person {
@@ -106,8 +106,8 @@ private:
 
     float Worth(const Bucket& box) const {
         if (box.bomb.isBomb && box.bomb.bombCount <= 2) return 1000;  // everybody sees that it can't wait
-        if (habits.prefersFront && SpareRows(**LevelBase::instance, box.FillBallType()) >= RowsPerBox / 2)
-            return 500 - float(box.row);
+        if (habits.from != Vector2Int(0, 0) && Supply(box) >= RowsPerBox / 2)
+            return 500 - float(habits.from.x * box.row + habits.from.y * box.column);
         if (!habits.looksAhead) return Supply(box);
         float setFree = 0;
         for (const Bucket* other : Bucket::GetAdjacentBuckets(box.grid))
@@ -141,7 +141,16 @@ PLAY_WORD(careless, "# as average, but one tap in four goes anywhere") {
 }
 PLAY_WORD(blind, "# taps any free box, without a look at the belt") { PlayAs(game, {.errors = 1, .patience = 0}); }
 PLAY_WORD(front, "# as average, but takes the foremost row in which half a box can be filled") {
-    PlayAs(game, {.errors = 0.1f, .patience = RowsPerBox / 2, .prefersFront = true});
+    PlayAs(game, {.errors = 0.1f, .patience = RowsPerBox / 2, .from = {1, 0}});
+}
+PLAY_WORD(left, "# the same from the left") {
+    PlayAs(game, {.errors = 0.1f, .patience = RowsPerBox / 2, .from = {0, 1}});
+}
+PLAY_WORD(right, "# the same from the right") {
+    PlayAs(game, {.errors = 0.1f, .patience = RowsPerBox / 2, .from = {0, -1}});
+}
+PLAY_WORD(patient, "# as average, but waits until a whole box can be filled") {
+    PlayAs(game, {.errors = 0.1f, .patience = RowsPerBox});
 }
 PLAY_WORD(planner, "# as average, but looks at the arms, too, and at what a tap sets free") {
     PlayAs(game, {.errors = 0.1f, .patience = RowsPerBox / 2, .looksAhead = true});

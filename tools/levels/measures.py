@@ -13,7 +13,8 @@ ROOT = drawings.FOLDER.parent.parent
 FILE = drawings.FOLDER / "Measured.tsv"
 PROGRAM = os.environ.get("ZUBRIK_PLAY", ROOT / "build" / "dev" / "zubrik_play")
 SIMPLE = ["average", "careless", "blind", "front"]          # they don't look ahead
-PLAYERS = [*SIMPLE, "planner", "rule"]                      # what each does: tests/play/PeopleWords.cpp
+STUBBORN = ["left", "right", "patient"]                     # as simple, each with a way of his own; they only play what is hard
+PLAYERS = [*SIMPLE, "planner", "rule", *STUBBORN]           # what each does: tests/play/PeopleWords.cpp
 DIFFICULTIES = ["VeryHard", "Hard", "Medium", "Easy"]
 STRETCH = 50                    # levels, of which the three hardest are called very hard
 VERY_HARD = 0.45                # or easier than that for the best simple one, and it isn't
@@ -38,11 +39,12 @@ class Measure:
     is_hardest: bool = False        # of its stretch of the campaign
 
     def share(self, player):
-        """"simple" is the best of those who don't look ahead."""
-        return max(map(self.share, SIMPLE)) if player == "simple" else self.won[player] / max(self.games[player], 1)
+        """"simple" and "stubborn" are the best ones of these."""
+        groups = {"simple": SIMPLE, "stubborn": STUBBORN}
+        return max(map(self.share, groups[player])) if player in groups else self.won[player] / max(self.games[player], 1)
 
     def __str__(self):
-        shares = ", ".join(f"{player} {100 * self.share(player):.0f} %" for player in PLAYERS)
+        shares = ", ".join(f"{player} {100 * self.share(player):.0f} %" for player in PLAYERS if self.games[player])
         return f"{self.difficulty}; {shares}; {self.seconds} s, longest wait {self.wait} s"
 
     @property
