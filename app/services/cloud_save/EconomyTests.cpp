@@ -2,6 +2,7 @@
 #include "app/services/purchases/IAPManager.h"
 #include "app/services/shop_ui/ShopPanel.h"
 #include "app/startup/language/LocalizationManager.h"
+#include "engine/base/Json.h"
 #include "engine/base/Random.h"
 #include "engine/base/Text.h"
 #include "engine/platform/Crypto.h"
@@ -489,6 +490,26 @@ TEST_CASE("who updates a game from before the cloud save keeps all of it, and th
         CHECK(Preferences::GetInt("FirstPurchaseDone") == 1);
     }
     CHECK(game->Stored()["CoinAccountingState"].AsText() == "Available");
+}
+
+TEST_CASE("who updates a game that counted no changes keeps what the account hasn't heard of") {
+    CloudSaveTest game;
+    REQUIRE(game.SignInAndSave());
+    const Identity owner = *Economy().Owner();
+    const std::string seen = ToJson(AccountBook::Open(owner).seen.economy);
+    game.backend.Refuse(StandInStorage::put, Nakama::StatusCode::Unavailable, "", 1000);
+    game.Earn(100);
+    game.nextStart = [&] {
+        AccountBook::Close(owner);
+        Preferences::SetText("ZubrikEconomy.KnownRecord.v1." + owner.AccountHash(), "{\"seen\": " + seen + "}");
+    };
+    game.Stored().Remove("Changes");
+    OtherPhoneEarns(game, 30);
+    game.Restart();
+    game.backend.Heal();
+    REQUIRE(game.SignInAndSave());
+    CHECK(game.Coins() == 630);
+    CHECK(game.Stored()["Coins"].AsInt() == 630);
 }
 
 TEST_CASE("a record without a ledger gets one, and what damaged preferences have left stays unbound") {
