@@ -329,6 +329,7 @@ private:
         REQUIRE(game.IsSaved());
         const std::string past = std::exchange(Player(), "user-1");
         game.backend.TellAccountDeleted(past);
+        checkpoints.erase(past);  // a copy of the phone may begin it anew
         PlayALittle();
         Kill();
         SignIn();
