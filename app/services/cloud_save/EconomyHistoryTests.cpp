@@ -263,6 +263,8 @@ private:
                 {"CoinOpeningBalance", record["CoinOpeningBalance"].AsInt() + 500}}));
         REQUIRE(Nakama::Ends(FindStorage()->EnsureSyncedAsync()));
         Mine().coins += 500;
+        // A phone that was restored applies it to an older record, and brings all changes with the next save.
+        checkpoints.erase(Player());
     }
     void CheckServer() {
         int64_t& last = checkpoints[Player()];
@@ -329,7 +331,6 @@ private:
         REQUIRE(game.IsSaved());
         const std::string past = std::exchange(Player(), "user-1");
         game.backend.TellAccountDeleted(past);
-        checkpoints.erase(past);  // a copy of the phone may begin it anew
         PlayALittle();
         Kill();
         SignIn();
