@@ -13,6 +13,7 @@ import os
 import random
 import re
 import sys
+from concurrent.futures import ProcessPoolExecutor
 
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), "levels"))
 import drawings
@@ -29,6 +30,7 @@ LAST_FIFTEEN = 235                                  # from here on they were cho
 GIANT = 35                                          # boxes
 FAR = 25                                            # levels between which one may still remind of the other
 STEPS = 150000
+TRIES = 12
 
 
 class Order:
@@ -132,6 +134,9 @@ class Order:
             if worse > 0 and chance.random() >= math.exp(-worse / heat):
                 self.at[place], self.at[other] = self.at[other], self.at[place]
 
+    def all_faults(self):
+        return sum(self.at_place(place) + self.rhythm(place) for place in self.at) + self.stretches()
+
     def picture(self):
         marks = ["." if number is None else {"VeryHard": "#", "Hard": "+", "Medium": "-", "Easy": "."}[self.kind[number]] for number in self.at.values()]
         return "\n".join("".join(marks[first:first + STRETCH]) for first in range(0, LAST, STRETCH))
@@ -143,13 +148,20 @@ class Order:
             path.write_text(re.sub(r"^level (\w+) \d+$", lambda line: f"level {line[1]} {places.get(line[1], 0)}", path.read_text(), flags=re.M))
 
 
+def arranged(kept, seed):
+    order = Order(kept)
+    order.improve(random.Random(seed))
+    return order
+
+
 def main():
     parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
     parser.add_argument("--keep", action="append", default=[], metavar="NAME")
     parser.add_argument("--dry", action="store_true")
     options = parser.parse_args()
-    order = Order(options.keep)
-    order.improve(random.Random(1))
+    with ProcessPoolExecutor() as pool:
+        tries = [pool.submit(arranged, options.keep, seed) for seed in range(TRIES)]
+        order = min((one.result() for one in tries), key=Order.all_faults)
     print(order.picture())
     if not options.dry:
         order.write()

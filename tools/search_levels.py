@@ -32,11 +32,10 @@ WISHES = {"Easy": dict(average=(0.96, 1), careless=(0.88, 1), planner=(0.95, 1))
           "VeryHard": dict(simple=(0.08, 0.4), stubborn=(0, 0.4), planner=(0.78, 1), rule=(0, 0.5))}
 GROUPS = {"simple": measures.SIMPLE, "stubborn": measures.STUBBORN}
 FIRST_GAMES = dict(rule=1, blind=2, front=2, left=2, right=2, patient=1)
-# What isn't promised for each level, and is given up after some rounds: that the belt's majority leads astray (asked of two Medium
-# levels in five), and that a part of the lost games is lost only in the last quarter.
+# What isn't promised for each level: that the belt's majority leads astray (asked of the Medium levels of the first part, which has
+# few hard ones, and of two in five later), and that a part of the lost games is lost only in the last quarter.
 DREAMS = {"Easy": {}, "Medium": dict(rule=(0, 0.5)), "Hard": dict(late=(0.1, 1)), "VeryHard": dict(late=(0.1, 1))}
-PATIENCE = 4
-STUBBORN = 4
+PATIENCE = 4                # rounds after which these are given up, and a board that resists becomes what it can be
 MISLEADS_ONLY = 0.25        # a misfit of little more than that the belt's majority wins
 LOOSENESS = (0.3, 1.2, 2.5, 4, 7)        # in boxes
 LONGEST_WAIT = 7            # seconds
@@ -67,7 +66,7 @@ class Deal:
             if player in (*GROUPS, "late") or self.games[player]:
                 share = self.share(player)
                 faults += max(least - share, share - most, 0) * {"rule": 0.3, "late": 0.1}.get(player, 1)
-                if player not in ("rule", "late") and (share > most or share < least):     # which way it is there, where all is won or all is lost
+                if player not in ("rule", "late") and not least <= share <= most:   # which way it is there, where all is won or all is lost
                     faults += 0.1 * (self.ease(player) if share > most else 1 - self.ease(player))
         wait, seconds = self.usual("wait"), self.usual("seconds")
         return faults + 0.05 * max(wait - LONGEST_WAIT, 0) + 0.02 * max(seconds - LONGEST_GAME, 0)
@@ -202,7 +201,7 @@ class Search:
         """The level and its measure, once it is found."""
         end = time.monotonic() + seconds
         self.rounds += 1
-        if self.best and self.rounds > STUBBORN:        # a board that resists becomes what it can be
+        if self.best and self.rounds > PATIENCE:
             self.want = min([self.idea.want, "Medium", "Hard", "Easy"], key=lambda want: self.best.misfit(WISHES[want]))
         self.tries = 0
         if self.best and not self.best.games["average"]:
