@@ -119,7 +119,8 @@ def table(levels, measured):
     known = [(level, measured[level.name]) for level in levels if level.name in measured]
     for difficulty in reversed(measures.DIFFICULTIES):
         group = [(level, measure) for level, measure in known if measure.difficulty == difficulty]
-        shares = ", ".join(f"{player} {percent(measure.share(player) for _, measure in group)}" for player in measures.PLAYERS)
+        shares = ", ".join(f"{player} {percent(measure.share(player) for _, measure in group if measure.games[player])}"
+                           for player in measures.PLAYERS)
         belts = collections.Counter(level.belt for level, _ in group)
         print(f"{difficulty}: {len(group)} levels; {shares}; belts {dict(belts)}")
     for first in range(1, 251, 50):
