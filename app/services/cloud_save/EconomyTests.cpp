@@ -787,7 +787,7 @@ TEST_CASE("while a guest's coins can't be read, the phone's stay its player's, b
 
 TEST_CASE("a phone that has been away for very many changes of others brings its own, and none counts twice") {
     ZubrikEconomyStorage record;
-    record.economy = {.coins = 500};
+    record.economy.coins = 500;
     AccountBook phones[3];
     for (AccountBook& phone : phones) phone.held = record, phone.See(record);
     int coins = 500;
