@@ -32,11 +32,11 @@ WISHES = {"Easy": dict(average=(0.96, 1), careless=(0.88, 1), planner=(0.95, 1))
           "VeryHard": dict(simple=(0.08, 0.4), stubborn=(0, 0.4), planner=(0.78, 1), rule=(0, 0.5))}
 GROUPS = {"simple": measures.SIMPLE, "stubborn": measures.STUBBORN}
 FIRST_GAMES = dict(rule=1, blind=2, front=2, left=2, right=2, patient=1)
-# What isn't promised for each level: that the belt's majority leads astray (asked of the Medium levels of the first part, which has
-# few hard ones, and of two in five later), and that a part of the lost games is lost only in the last quarter.
+# What isn't promised for each level: that the belt's majority leads astray, which a third of the Medium levels must have, and that
+# a part of the lost games is lost only in the last quarter.
 DREAMS = {"Easy": {}, "Medium": dict(rule=(0, 0.5)), "Hard": dict(late=(0.1, 1)), "VeryHard": dict(late=(0.1, 1))}
-PATIENCE = 4                # rounds after which these are given up, and a board that resists becomes what it can be
-MISLEADS_ONLY = 0.25        # a misfit of little more than that the belt's majority wins
+PATIENCE = 4                # rounds after which a board that resists becomes what it can be
+DREAMY = 1                  # rounds after which an idea without a level does without its dreams; name it later to search on for them
 LOOSENESS = (0.3, 1.2, 2.5, 4, 7)        # in boxes
 LONGEST_WAIT = 7            # seconds
 LONGEST_GAME = 85
@@ -65,7 +65,7 @@ class Deal:
         for player, (least, most) in wishes.items():
             if player in (*GROUPS, "late") or self.games[player]:
                 share = self.share(player)
-                faults += max(least - share, share - most, 0) * {"rule": 0.3, "late": 0.1}.get(player, 1)
+                faults += max(least - share, share - most, 0) * {"rule": 0.5, "late": 0.1}.get(player, 1)
                 if player not in ("rule", "late") and not least <= share <= most:   # which way it is there, where all is won or all is lost
                     faults += 0.1 * (self.ease(player) if share > most else 1 - self.ease(player))
         wait, seconds = self.usual("wait"), self.usual("seconds")
@@ -113,11 +113,11 @@ def way_through(cells, depth, chance):
     return way
 
 
-def deals_of(idea, want, chance):
+def deals_of(idea, want, chance, deepest=3):
     """A way that digs into the board, and the balls in the order in which it needs them, in bands of ten. From one deal to the
     next the order is looser, which makes most boards easier."""
     cells = ideas.cells_of(idea)
-    way = way_through(set(cells), chance.uniform(-1, 0.5 if want == "Easy" else 3), chance)
+    way = way_through(set(cells), chance.uniform(-1, 0.5 if want == "Easy" else deepest), chance)
     level = ideas.coloured(idea, way, chance)
     if not idea.belt:
         level.belt, level.points = chance.choice(BELTS), 80 if want == "Easy" else chance.choice(POINTS)
@@ -186,12 +186,12 @@ class Search:
         self.chance = random.Random(idea.text())
         self.best, self.rounds, self.tries, self.problem = best, 0, 0, ""
         self.bracket, self.narrowings = None, 0     # two deals of one board, too easy and too hard
-        self.dreams = self.want != "Medium" or idea.place < 110 or self.chance.random() < 0.4
-        self.is_running = False
+        self.trap, self.climb = None, 0             # a deal on the way to one that leads the belt's majority astray
+        self.is_running, self.patience, self.dreamy = False, PATIENCE, DREAMY
 
     @property
     def wishes(self):
-        return WISHES[self.want] | (DREAMS[self.want] if self.dreams and self.rounds <= PATIENCE else {})
+        return WISHES[self.want] | (DREAMS[self.want] if self.rounds <= self.dreamy else {})
 
     def distance(self):
         """What is nearly found comes first, but nothing waits for ever."""
@@ -201,7 +201,7 @@ class Search:
         """The level and its measure, once it is found."""
         end = time.monotonic() + seconds
         self.rounds += 1
-        if self.best and self.rounds > PATIENCE:
+        if self.best and self.rounds > self.patience:
             self.want = min([self.idea.want, "Medium", "Hard", "Easy"], key=lambda want: self.best.misfit(WISHES[want]))
         self.tries = 0
         if self.best and not self.best.games["average"]:
@@ -221,9 +221,9 @@ class Search:
     def step(self):
         """Tries some deals; a good one gets more games, and must then be better than the best so far."""
         line = None
-        if self.best and self.best.share("rule") and self.best.misfit(self.wishes) <= MISLEADS_ONLY and "rule" in self.wishes:
-            deals = self.misleading()
-        elif self.bracket:
+        if self.want == "Medium" and "rule" in self.wishes and self.best and self.best.share("rule") and self.chance.random() < 0.8:
+            return self.tempt()
+        if self.bracket:
             deals = list(between(*self.bracket))
             line = [self.bracket[0], *deals, self.bracket[1]]
         elif self.best and self.best.misfit(self.wishes) < 0.5 and self.chance.random() < 0.5:
@@ -239,11 +239,26 @@ class Search:
             self.narrow(line)
         return self.judge(min(deals, key=lambda deal: deal.misfit(self.wishes))) if deals else None
 
-    def misleading(self):
-        """All is well but that the belt's majority wins. It never errs, so one game tells, and a small change often turns it."""
-        deals = [variant(self.best, self.chance) for _ in range(16)]
+    def tempt(self):
+        """A step towards a deal in which the belt's majority leads astray, though another simple way wins. It never errs, so one game
+        tells; where it still wins, the search goes on from where it was nearest to losing."""
+        if not self.trap:
+            self.climb, self.trap = 0, self.chance.choice(deals_of(self.idea, self.want, self.chance, 0.2)[:4])
+        deals = [variant(self.trap, self.chance) for _ in range(16)]
+        for deal in deals[::3]:
+            if not self.idea.belt:
+                deal.level.points = self.chance.choice(POINTS)
         play(deals, rule=1)
-        return [deal for deal in deals if not deal.share("rule")][:5]
+        self.tries += len(deals)
+        self.climb += 1
+        lost = [deal for deal in deals if not deal.share("rule")][:6]
+        if not lost:
+            self.trap = max(deals, key=lambda deal: deal.games["rule"][0].in_vain) if self.climb < 12 else None
+            return None
+        play(lost, front=3, careless=3, blind=3)
+        best = max(lost, key=lambda deal: deal.share("simple"))
+        self.trap = best if best.share("simple") > 0.3 and self.climb < 20 else None
+        return self.judge(best) if best.share("simple") > 0.6 else None
 
     def narrow(self, line):
         """Looks for two neighbours between which it turns from too easy to too hard."""
@@ -338,6 +353,9 @@ def main():
             if not known or not known.is_for(idea):
                 level = levels.get(idea.name)
                 searches[idea.name] = Search.of(idea, level if level and ideas.is_of(level, idea) else None)
+                if idea.name in anew:               # what is there is good enough until all is had
+                    searches[idea.name].patience = searches[idea.name].dreamy = 1000
+                    searches[idea.name].want = idea.want or "Medium"
             if not searches[idea.name].is_running:
                 yield searches[idea.name]
 
