@@ -27,18 +27,18 @@ POINTS = [80, 70, 60, 60, 50, 50]       # the fewer balls lie on the belt, the h
 # The shares of games that each player is to win; "simple" is the best of those who don't look ahead. Each range lies within what
 # tools/check_campaign.py asks for, since other games than these will count.
 WISHES = {"Easy": dict(average=(0.96, 1), careless=(0.88, 1), planner=(0.95, 1)),
-          "Medium": dict(simple=(0.77, 0.93), planner=(0.92, 1)),
+          "Medium": dict(simple=(0.76, 0.94), planner=(0.92, 1)),
           "Hard": dict(simple=(0.14, 0.66), stubborn=(0, 0.66), planner=(0.87, 1), rule=(0, 0.5)),
           "VeryHard": dict(simple=(0.08, 0.4), stubborn=(0, 0.4), planner=(0.78, 1), rule=(0, 0.5))}
 GROUPS = {"simple": measures.SIMPLE, "stubborn": measures.STUBBORN}
 FIRST_GAMES = dict(rule=1, blind=2, front=2, left=2, right=2, patient=1)
-# What isn't promised for each level: that the belt's majority leads astray, which a third of the Medium levels must have, and that
-# a part of the lost games is lost only in the last quarter.
-DREAMS = {"Easy": {}, "Medium": dict(rule=(0, 0.5)), "Hard": dict(late=(0.1, 1)), "VeryHard": dict(late=(0.1, 1))}
+# What isn't promised for each level: that even an easy one wants a look at the belt, that the belt's majority leads astray, which a
+# third of the Medium levels must have, and that a part of the lost games is lost only in the last quarter.
+DREAMS = {"Easy": dict(blind=(0, 0.7)), "Medium": dict(rule=(0, 0.5)), "Hard": dict(late=(0.1, 1)), "VeryHard": dict(late=(0.1, 1))}
 PATIENCE = 4                # rounds after which a board that resists becomes what it can be
 DREAMY = 1                  # rounds after which an idea without a level does without its dreams; name it later to search on for them
 LOOSENESS = (0.3, 1.2, 2.5, 4, 7)        # in boxes
-LONGEST_WAIT = 7            # seconds
+LONGEST_WAIT = 8            # seconds
 LONGEST_GAME = 85
 
 
@@ -65,9 +65,10 @@ class Deal:
         for player, (least, most) in wishes.items():
             if player in (*GROUPS, "late") or self.games[player]:
                 share = self.share(player)
-                faults += max(least - share, share - most, 0) * {"rule": 0.5, "late": 0.1}.get(player, 1)
-                if player not in ("rule", "late") and not least <= share <= most:   # which way it is there, where all is won or all is lost
-                    faults += 0.1 * (self.ease(player) if share > most else 1 - self.ease(player))
+                far = max(least - share, share - most, 0)
+                faults += far * {"rule": 0.5, "late": 0.1}.get(player, 1)
+                if player not in ("rule", "late"):      # which way it is there, where all is won or all is lost
+                    faults += min(far, 0.1) * (self.ease(player) if share > most else 1 - self.ease(player))
         wait, seconds = self.usual("wait"), self.usual("seconds")
         return faults + 0.05 * max(wait - LONGEST_WAIT, 0) + 0.02 * max(seconds - LONGEST_GAME, 0)
 

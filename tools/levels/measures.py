@@ -136,6 +136,8 @@ def run(levels, script):
         result = subprocess.run([PROGRAM, "--script", file], capture_output=True, text=True, cwd=ROOT)
     if result.returncode:
         raise PlayFailed(result.stderr[result.stderr.find("level.play:"):])
+    if faults := [line for line in result.stderr.splitlines() if f"{folder}/" in line]:
+        raise PlayFailed(faults[0])             # the level's file isn't right
     return result.stdout.splitlines()
 
 
