@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """Finds a good order for the levels made of ideas, and writes their places into tools/levels/ideas. Lessons keep theirs.
 
-An element comes after its lesson; the same two elements, the same outline, the same family of ideas and giants stay apart; after a
+An element comes after its lesson; the same two elements, the same outline, alike pictures and giants stay apart; after a
 hard level comes relief, a hard one is never far, nor in a fixed beat, and soon enough comes a level that the belt's majority loses.
 
 Use: tools/arrange_levels.py [--keep NAME]... [--dry]      then run tools/search_levels.py, which takes over the places, and
@@ -30,6 +30,33 @@ LAST_FIFTEEN = 235                                  # from here on they were cho
 GIANT = 35                                          # boxes
 FAR = 25                                            # levels between which one may still remind of the other
 STEPS = 150000
+# Pictures that remind of each other.
+KIN = [set(names.split()) for names in """
+Castle Drawbridge Fortress
+Cottage House Barn Gingerbread Treehouse Hotel
+Motorcar Racecar Carpark Schoolbus Fireengine Icecreamvan Digger Tractor
+Sailboat Freighter
+Powderkeg Cannonball
+Flower Flowerbox Vase Sunflower
+Bigtop Circustent
+Lolly Icecream Icecreamvan Candycane Bonbon
+Birthdaycake Cupcake Donut
+Cherries Strawberry Grapes Pineapple Melon
+Duck Swan Flamingo Hen Hatchling
+Parrot Toucan Owl
+Tomcat Fox Lion
+Bulldog Dachshund
+Cow Bull
+Appletree Treehouse Firtree
+Crayon Pencilpot Inkpot Notepad Palette
+Telephone Smartphone
+Alarmclock Wristwatch
+Jersey Jeans
+Santa Rudolph Angel
+Crown Queen Finale
+Summit Iceberg Volcano
+Mug Teapot Cocktail
+""".strip().splitlines()]
 TRIES = 12
 
 
@@ -53,6 +80,7 @@ class Order:
                      for measure, idea in zip(known, self.ideas)]
         self.misleads = [measure.share("rule") < 0.5 if measure else idea.want.endswith("Hard") for measure, idea in zip(known, self.ideas)]
         self.careless = [measure.share("careless") if measure else self.won[at] for at, measure in enumerate(known)]
+        self.kin = [{number for number, names in enumerate(KIN) if idea.name in names} for idea in self.ideas]
         self.is_giant = [ideas.boxes(idea) >= GIANT for idea in self.ideas]
         self.elements = [elements.of(idea) for idea in self.ideas]
         self.outline = [ideas.outline(idea) for idea in self.ideas]
@@ -74,7 +102,7 @@ class Order:
         """How much two levels so near each other disturb."""
         common = len(self.elements[one] & self.elements[other])
         faults = 60 * (common > 1 and apart <= 20) + 60 * (self.outline[one] == self.outline[other])
-        faults += {1: 8, 2: 4, 3: 2, 4: 1}.get(apart, 0) * (common > 0)
+        faults += {1: 8, 2: 4, 3: 2, 4: 1}.get(apart, 0) * (common > 0) + 20 * bool(self.kin[one] & self.kin[other])
         faults += (40 if apart < 16 else 4) * (self.is_giant[one] and self.is_giant[other])
         return faults + {1: 3, 2: 0.7}.get(apart, 0) * (self.family[one] == self.family[other])
 

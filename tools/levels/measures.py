@@ -87,12 +87,15 @@ def read():
 
 
 def mark_hardest(known):
+    """Three of each stretch, and the finale is always one of them."""
+    placed = [level for level in drawings.read_all() if level.place]
+    finale = max(placed, key=lambda level: level.place)
     stretches = {}
-    for level in drawings.read_all():
-        if level.place and level.name in known and known[level.name].share("simple") <= VERY_HARD:
-            stretches.setdefault((level.place - 1) // STRETCH, []).append(known[level.name])
+    for level in placed:
+        if level.name in known and known[level.name].share("simple") <= VERY_HARD:
+            stretches.setdefault((level.place - 1) // STRETCH, []).append((level is not finale, known[level.name]))
     for measures in stretches.values():
-        for measure in sorted(measures, key=lambda measure: measure.share("simple"))[:3]:
+        for _, measure in sorted(measures, key=lambda one: (one[0], one[1].share("simple")))[:3]:
             measure.is_hardest = True
 
 
