@@ -109,7 +109,7 @@ void Compass::ShowIndicator(int direction, bool animate) const {
         MeshMoves::Fade(mark, color.a, 0.3f).SetTarget(mark);
         return;
     }
-    mark->OwnMaterial().SetColor(color);
+    mark->OwnMaterial().SetColor({color.r, color.g, color.b});      // only the renderer fades
     mark->alpha = color.a;
 }
 

@@ -1,3 +1,5 @@
+#include "engine/base/Format.h"
+#include "engine/render/MeshRenderer.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/board/obstacles/Compass.h"
 #include "game/level/Grid.h"
@@ -23,10 +25,22 @@ TEST_CASE("a compass frees the neighbour it points at, and each move turns it on
         }
         return text;
     };
+    const auto clamped = [] {                   // what the player sees
+        std::string text;
+        for (const char* side : {"Front", "Right", "Back", "Left"}) {
+            const auto* clamp =
+                LevelBase::instance->compasses[0]->object->Find(Format("Clamps/{0}/Clamp", side))->Get<MeshRenderer>();
+            text += clamp->alpha * clamp->SharedMaterial()->color.a > 0.9f ? 'x' : 'o';
+        }
+        return text;
+    };
     CHECK(held() == "xxxo");
+    CHECK(clamped() == "xxxo");
     CHECK(game.Is("not free 0 1"));             // though it stands in the front row
     game.Do("tap 0 0");
     CHECK(held() == "oxxx");
+    game.Wait(0.5f);
+    CHECK(clamped() == "oxxx");
     game.Do("tap 0 1");
     CHECK(held() == ".oxx");
     game.Do("tap 0 2");
