@@ -32,30 +32,36 @@ FAR = 25                                            # levels between which one m
 STEPS = 150000
 # Pictures that remind of each other.
 KIN = [set(names.split()) for names in """
-Castle Drawbridge Fortress
-Cottage House Barn Gingerbread Treehouse Hotel
-Motorcar Racecar Carpark Schoolbus Fireengine Icecreamvan Digger Tractor
+Castle Drawbridge
+Cottage House Barn Treehouse Hotel
+Motorcar Racecar Carpark Schoolbus Fireengine Icecreamvan Ambulance Digger Tractor
 Sailboat Freighter
-Powderkeg Cannonball
+Signpost Noentry
 Flower Flowerbox Vase Sunflower
 Bigtop Circustent
+Candle Candelabra
 Lolly Icecream Icecreamvan Candycane Bonbon
 Birthdaycake Cupcake Donut
-Cherries Strawberry Grapes Pineapple Melon
+Apple Cherries Strawberry Grapes Pineapple Melon
 Duck Swan Flamingo Hen Hatchling
 Parrot Toucan Owl
 Tomcat Fox Lion
 Bulldog Dachshund
 Cow Bull
 Appletree Treehouse Firtree
-Crayon Pencilpot Inkpot Notepad Palette
-Telephone Smartphone
+Pencilpot Inkpot Notepad Palette
 Alarmclock Wristwatch
 Jersey Jeans
 Santa Rudolph Angel
 Crown Queen Finale
 Summit Iceberg Volcano
 Mug Teapot Cocktail
+Alarmclock Magnifier
+Sunflower Turtle
+Balloon Treehouse
+Rainbow Theatre
+Ghost Frontdoor
+Penguin Burger
 """.strip().splitlines()]
 TRIES = 12
 
@@ -135,7 +141,7 @@ class Order:
             faults += 50 * max(2 - misleading, 0)
         if place >= GROWN_UP + 9:
             faults += 30 * (not any(hard))
-        return faults + 5 * (len(before) > 2 and min(now, *before[:3]) > 0.93)
+        return faults + 12 * (len(before) > 2 and min(now, *before[:3]) > 0.93)
 
     def stretches(self):
         faults = 0

@@ -28,8 +28,8 @@ POINTS = [80, 70, 60, 60, 50, 50]       # the fewer balls lie on the belt, the h
 # tools/check_campaign.py asks for, since other games than these will count.
 WISHES = {"Easy": dict(average=(0.96, 1), careless=(0.88, 1), planner=(0.95, 1)),
           "Medium": dict(simple=(0.76, 0.94), planner=(0.92, 1)),
-          "Hard": dict(simple=(0.14, 0.66), stubborn=(0, 0.66), planner=(0.87, 1), rule=(0, 0.5)),
-          "VeryHard": dict(simple=(0.08, 0.4), stubborn=(0, 0.4), planner=(0.78, 1), rule=(0, 0.5))}
+          "Hard": dict(simple=(0.07, 0.66), stubborn=(0, 0.66), planner=(0.87, 1), rule=(0, 0.5)),
+          "VeryHard": dict(simple=(0.04, 0.4), stubborn=(0, 0.4), planner=(0.78, 1), rule=(0, 0.5))}
 GROUPS = {"simple": measures.SIMPLE, "stubborn": measures.STUBBORN}
 FIRST_GAMES = dict(rule=1, blind=2, front=2, left=2, right=2, patient=1)
 # What isn't promised for each level: that even an easy one wants a look at the belt, that the belt's majority leads astray, which a

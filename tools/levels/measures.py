@@ -92,7 +92,7 @@ def mark_hardest(known):
     finale = max(placed, key=lambda level: level.place)
     stretches = {}
     for level in placed:
-        if level.name in known and known[level.name].share("simple") <= VERY_HARD:
+        if level.name in known and max(map(known[level.name].share, ("simple", "stubborn"))) <= VERY_HARD:
             stretches.setdefault((level.place - 1) // STRETCH, []).append((level is not finale, known[level.name]))
     for measures in stretches.values():
         for _, measure in sorted(measures, key=lambda one: (one[0], one[1].share("simple")))[:3]:
