@@ -15,7 +15,7 @@ import measures
 
 FIRST_SEED = 1000
 GAMES = dict(average=40, careless=20, blind=20, front=20, planner=20, rule=1)
-GAMES_OF_HARD = dict(left=20, right=20, patient=20)
+GAMES_OF_HARD = dict(left=20, right=20, back=20, patient=20)
 
 
 def missing(known):

@@ -30,8 +30,7 @@ WISHES = {"Easy": dict(average=(0.96, 1), careless=(0.88, 1), planner=(0.95, 1))
           "Medium": dict(simple=(0.76, 0.94), planner=(0.92, 1)),
           "Hard": dict(simple=(0.07, 0.66), stubborn=(0, 0.66), planner=(0.87, 1), rule=(0, 0.5)),
           "VeryHard": dict(simple=(0.04, 0.4), stubborn=(0, 0.4), planner=(0.78, 1), rule=(0, 0.5))}
-GROUPS = {"simple": measures.SIMPLE, "stubborn": measures.STUBBORN}
-FIRST_GAMES = dict(rule=1, blind=2, front=2, left=2, right=2, patient=1)
+FIRST_GAMES = dict(rule=1, blind=2, front=2, left=2, right=2, back=2, patient=1)
 # What isn't promised for each level: that even an easy one wants a look at the belt, that the belt's majority leads astray, which a
 # third of the Medium levels must have, and that a part of the lost games is lost only in the last quarter.
 DREAMS = {"Easy": dict(blind=(0, 0.7)), "Medium": dict(rule=(0, 0.5)), "Hard": dict(late=(0.1, 1)), "VeryHard": dict(late=(0.1, 1))}
@@ -51,8 +50,8 @@ class Deal:
         self.seed = 1
 
     def share(self, player):
-        if player in GROUPS:
-            return max(map(self.share, GROUPS[player]))
+        if player in measures.GROUPS:
+            return max(map(self.share, measures.GROUPS[player]))
         if player == "late":
             lost = [game for simple in measures.SIMPLE for game in self.games[simple] if not game.won]
             return sum(4 * len(game.taps.split()) >= 3 * ideas.boxes(self.level) for game in lost) / max(len(lost), 1)
@@ -63,7 +62,7 @@ class Deal:
         """0: as wished."""
         faults = 0
         for player, (least, most) in wishes.items():
-            if player in (*GROUPS, "late") or self.games[player]:
+            if player in (*measures.GROUPS, "late") or self.games[player]:
                 share = self.share(player)
                 far = max(least - share, share - most, 0)
                 faults += far * {"rule": 0.5, "late": 0.1}.get(player, 1)
@@ -74,8 +73,8 @@ class Deal:
 
     def ease(self, player):
         """Near 0: a little more, and all that is won would be lost, or the other way round."""
-        if player in GROUPS:
-            return max([self.ease(one) for one in GROUPS[player] if self.games[one]], default=0.5)
+        if player in measures.GROUPS:
+            return max([self.ease(one) for one in measures.GROUPS[player] if self.games[one]], default=0.5)
         games = self.games[player]
         return sum(1 / (1 + game.in_vain) if game.won else min(len(game.taps.split()) / ideas.boxes(self.level), 1) for game in games) / len(games)
 
@@ -234,7 +233,7 @@ class Search:
         self.tries += len(deals)
         if deals:
             play(deals, **(FIRST_GAMES if self.want.endswith("Hard") else dict(rule=1, blind=3, front=3)))
-            deals = [deal for deal in deals if max(map(deal.share, GROUPS)) < 1 or self.want == "Easy"] or deals[:1]
+            deals = [deal for deal in deals if max(map(deal.share, measures.GROUPS)) < 1 or self.want == "Easy"] or deals[:1]
             play(deals, average=4, planner=2)
         if line:
             self.narrow(line)
@@ -263,7 +262,7 @@ class Search:
 
     def narrow(self, line):
         """Looks for two neighbours between which it turns from too easy to too hard."""
-        players = ["average"] if self.want == "Easy" else GROUPS
+        players = ["average"] if self.want == "Easy" else measures.GROUPS
         least, most = self.wishes["average" if self.want == "Easy" else "simple"]
 
         def side(deal):

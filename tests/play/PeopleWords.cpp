@@ -149,6 +149,9 @@ PLAY_WORD(left, "# the same from the left") {
 PLAY_WORD(right, "# the same from the right") {
     PlayAs(game, {.errors = 0.1f, .patience = RowsPerBox / 2, .from = {0, -1}});
 }
+PLAY_WORD(back, "# the same from the back") {
+    PlayAs(game, {.errors = 0.1f, .patience = RowsPerBox / 2, .from = {-1, 0}});
+}
 PLAY_WORD(patient, "# as average, but waits until a whole box can be filled") {
     PlayAs(game, {.errors = 0.1f, .patience = RowsPerBox});
 }

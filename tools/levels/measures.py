@@ -13,7 +13,8 @@ ROOT = drawings.FOLDER.parent.parent
 FILE = drawings.FOLDER / "Measured.tsv"
 PROGRAM = os.environ.get("ZUBRIK_PLAY", ROOT / "build" / "dev" / "zubrik_play")
 SIMPLE = ["average", "careless", "blind", "front"]          # they don't look ahead
-STUBBORN = ["left", "right", "patient"]                     # as simple, each with a way of his own; they only play what is hard
+STUBBORN = ["left", "right", "back", "patient"]                    # as simple, each with a way of his own; they only play what is hard
+GROUPS = {"simple": SIMPLE, "stubborn": STUBBORN}
 PLAYERS = [*SIMPLE, "planner", "rule", *STUBBORN]           # what each does: tests/play/PeopleWords.cpp
 DIFFICULTIES = ["VeryHard", "Hard", "Medium", "Easy"]
 STRETCH = 50                    # levels, of which the three hardest are called very hard
@@ -40,8 +41,7 @@ class Measure:
 
     def share(self, player):
         """"simple" and "stubborn" are the best ones of these."""
-        groups = {"simple": SIMPLE, "stubborn": STUBBORN}
-        return max(map(self.share, groups[player])) if player in groups else self.won[player] / max(self.games[player], 1)
+        return max(map(self.share, GROUPS[player])) if player in GROUPS else self.won[player] / max(self.games[player], 1)
 
     def __str__(self):
         shares = ", ".join(f"{player} {100 * self.share(player):.0f} %" for player in PLAYERS if self.games[player])
@@ -92,7 +92,7 @@ def mark_hardest(known):
     finale = max(placed, key=lambda level: level.place)
     stretches = {}
     for level in placed:
-        if level.name in known and max(map(known[level.name].share, ("simple", "stubborn"))) <= VERY_HARD:
+        if level.name in known and max(map(known[level.name].share, ["simple"] if level is finale else GROUPS)) <= VERY_HARD:
             stretches.setdefault((level.place - 1) // STRETCH, []).append((level is not finale, known[level.name]))
     for measures in stretches.values():
         for _, measure in sorted(measures, key=lambda one: (one[0], one[1].share("simple")))[:3]:
