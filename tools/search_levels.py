@@ -187,11 +187,12 @@ class Search:
         self.best, self.rounds, self.tries, self.problem = best, 0, 0, ""
         self.bracket, self.narrowings = None, 0     # two deals of one board, too easy and too hard
         self.trap, self.climb = None, 0             # a deal on the way to one that leads the belt's majority astray
-        self.is_running, self.patience, self.dreamy = False, PATIENCE, DREAMY
+        self.is_running = False
+        self.insists = False                        # there is a good enough level until all is had
 
     @property
     def wishes(self):
-        return WISHES[self.want] | (DREAMS[self.want] if self.rounds <= self.dreamy else {})
+        return WISHES[self.want] | (DREAMS[self.want] if self.insists or self.rounds <= DREAMY else {})
 
     def distance(self):
         """What is nearly found comes first, but nothing waits for ever."""
@@ -201,7 +202,7 @@ class Search:
         """The level and its measure, once it is found."""
         end = time.monotonic() + seconds
         self.rounds += 1
-        if self.best and self.rounds > self.patience:
+        if self.best and self.rounds > PATIENCE and not self.insists:
             self.want = min([self.idea.want, "Medium", "Hard", "Easy"], key=lambda want: self.best.misfit(WISHES[want]))
         self.tries = 0
         if self.best and not self.best.games["average"]:
@@ -352,10 +353,10 @@ def main():
             known = searches.get(idea.name)
             if not known or not known.is_for(idea):
                 level = levels.get(idea.name)
-                searches[idea.name] = Search.of(idea, level if level and ideas.is_of(level, idea) else None)
-                if idea.name in anew:               # what is there is good enough until all is had
-                    searches[idea.name].patience = searches[idea.name].dreamy = 1000
-                    searches[idea.name].want = idea.want or "Medium"
+                known = searches[idea.name] = Search.of(idea, level if level and ideas.is_of(level, idea) else None)
+                known.insists = idea.name in anew
+                if known.insists:
+                    known.want = idea.want or "Medium"
             if not searches[idea.name].is_running:
                 yield searches[idea.name]
 
