@@ -32,8 +32,8 @@ WISHES = {"Easy": dict(average=(0.96, 1), careless=(0.88, 1), planner=(0.95, 1))
           "VeryHard": dict(simple=(0.04, 0.4), stubborn=(0, 0.4), planner=(0.78, 1), rule=(0, 0.5))}
 FIRST_GAMES = dict(rule=1, blind=2, front=2, left=2, right=2, back=2, patient=1)
 # What isn't promised for each level: that even an easy one wants a look at the belt, that the belt's majority leads astray, which a
-# third of the Medium levels must have, and that a part of the lost games is lost only in the last quarter.
-DREAMS = {"Easy": dict(blind=(0, 0.7)), "Medium": dict(rule=(0, 0.5)), "Hard": dict(late=(0.1, 1)), "VeryHard": dict(late=(0.1, 1))}
+# third of the Medium levels must have, and that the last quarter decides some games.
+DREAMS = {"Easy": dict(blind=(0, 0.7)), "Medium": dict(rule=(0, 0.5)), "Hard": dict(late=(0.2, 1)), "VeryHard": dict(late=(0.2, 1))}
 PATIENCE = 4                # rounds after which a board that resists becomes what it can be
 DREAMY = 1                  # rounds after which an idea without a level does without its dreams; name it later to search on for them
 LOOSENESS = (0.3, 1.2, 2.5, 4, 7)        # in boxes
@@ -52,9 +52,9 @@ class Deal:
     def share(self, player):
         if player in measures.GROUPS:
             return max(map(self.share, measures.GROUPS[player]))
-        if player == "late":
-            lost = [game for simple in measures.SIMPLE for game in self.games[simple] if not game.won]
-            return sum(4 * len(game.taps.split()) >= 3 * ideas.boxes(self.level) for game in lost) / max(len(lost), 1)
+        if player == "late":            # the share of games that are lost only in the last quarter
+            games = [game for simple in measures.SIMPLE for game in self.games[simple]]
+            return sum(not game.won and 4 * len(game.taps.split()) >= 3 * ideas.boxes(self.level) for game in games) / max(len(games), 1)
         games = self.games[player]
         return sum(game.won for game in games) / max(len(games), 1)
 
@@ -65,7 +65,7 @@ class Deal:
             if player in (*measures.GROUPS, "late") or self.games[player]:
                 share = self.share(player)
                 far = max(least - share, share - most, 0)
-                faults += far * {"rule": 0.5, "late": 0.1}.get(player, 1)
+                faults += far * (0.5 if player == "rule" else 1)
                 if player not in ("rule", "late"):      # which way it is there, where all is won or all is lost
                     faults += min(far, 0.1) * (self.ease(player) if share > most else 1 - self.ease(player))
         wait, seconds = self.usual("wait"), self.usual("seconds")
@@ -93,8 +93,9 @@ def play(deals, **counts):
             deal.games[player] += games[player]
 
 
-def way_through(cells, depth, chance):
-    """An order in which the cells could be cleared. Above 0 it digs into the board, below 0 it takes row after row."""
+def way_through(cells, depth, chance, flat=0):
+    """An order in which the cells could be cleared. Above 0 it digs into the board, below 0 it takes row after row, as it does with
+    the first `flat` cells."""
     left, way = set(cells), []
     while left:
         edge, seen, free = [cell for cell in cells if cell[0] == 0], set(), []
@@ -108,16 +109,17 @@ def way_through(cells, depth, chance):
             else:
                 edge += [near for dr, dc in ideas.STEPS if (near := (cell[0] + dr, cell[1] + dc)) in cells]
         free = free or sorted(left)             # only an element opens the rest
-        way.append(max(free, key=lambda cell: depth * cell[0] + chance.uniform(0, 2)))
+        way.append(max(free, key=lambda cell: (depth if len(way) >= flat else -1) * cell[0] + chance.uniform(0, 2)))
         left.remove(way[-1])
     return way
 
 
 def deals_of(idea, want, chance, deepest=3):
     """A way that digs into the board, and the balls in the order in which it needs them, in bands of ten. From one deal to the
-    next the order is looser, which makes most boards easier."""
+    next the order is looser, which makes most boards easier. Most of the hard ones start flat and loose, and dig only at the end."""
     cells = ideas.cells_of(idea)
-    way = way_through(set(cells), chance.uniform(-1, 0.5 if want == "Easy" else deepest), chance)
+    flat = chance.uniform(0.4, 0.7) if want.endswith("Hard") and chance.random() < 0.7 else 0
+    way = way_through(set(cells), chance.uniform(0.5 if flat else -1, 0.5 if want == "Easy" else deepest), chance, flat * len(cells))
     level = ideas.coloured(idea, way, chance)
     if not idea.belt:
         level.belt, level.points = chance.choice(BELTS), 80 if want == "Easy" else chance.choice(POINTS)
@@ -127,9 +129,10 @@ def deals_of(idea, want, chance, deepest=3):
     if sum(count for _, count in needs) != sum(count for _, count in level.runs):
         raise measures.PlayFailed("other balls are needed than the boxes say: " + balls)
     late = {letter: chance.uniform(0, 3) if chance.random() < 0.4 else 0 for letter, _ in needs}
+    end, tightness = flat * len(needs) or len(needs), chance.uniform(0, 1)
     bands = [(at + band, chance.gauss(0, 1) + late[letter], letter) for at, (letter, balls) in enumerate(needs) for band in range(balls // 10)]
-    return [Deal(level, [(letter, 10) for _, letter in sorted((turn + delay * looseness, letter) for turn, delay, letter in bands)])
-            for looseness in LOOSENESS]
+    return [Deal(level, [(letter, 10) for _, letter in sorted((turn + delay * (looseness if turn < end else tightness), letter)
+                                                              for turn, delay, letter in bands)]) for looseness in LOOSENESS]
 
 
 def variant(parent, chance):
@@ -222,7 +225,7 @@ class Search:
     def step(self):
         """Tries some deals; a good one gets more games, and must then be better than the best so far."""
         line = None
-        if self.want == "Medium" and "rule" in self.wishes and self.best and self.best.share("rule") and self.chance.random() < 0.8:
+        if self.want == "Medium" and "rule" in self.wishes and self.best and self.chance.random() < 0.8:
             return self.tempt()
         if self.bracket:
             deals = list(between(*self.bracket))
@@ -244,7 +247,9 @@ class Search:
         """A step towards a deal in which the belt's majority leads astray, though another simple way wins. It never errs, so one game
         tells; where it still wins, the search goes on from where it was nearest to losing."""
         if not self.trap:
-            self.climb, self.trap = 0, self.chance.choice(deals_of(self.idea, self.want, self.chance, 0.2)[:4])
+            self.climb, self.trap = 0, self.best
+            if self.best.share("rule") or self.chance.random() < 0.3:
+                self.trap = self.chance.choice(deals_of(self.idea, self.want, self.chance, 0.2)[:4])
         deals = [variant(self.trap, self.chance) for _ in range(16)]
         for deal in deals[::3]:
             if not self.idea.belt:
@@ -256,7 +261,7 @@ class Search:
         if not lost:
             self.trap = max(deals, key=lambda deal: deal.games["rule"][0].in_vain) if self.climb < 12 else None
             return None
-        play(lost, front=3, careless=3, blind=3)
+        play(lost, average=3, front=3, careless=3, blind=3)
         best = max(lost, key=lambda deal: deal.share("simple"))
         self.trap = best if best.share("simple") > 0.3 and self.climb < 20 else None
         return self.judge(best) if best.share("simple") > 0.6 else None
@@ -353,7 +358,7 @@ def main():
             known = searches.get(idea.name)
             if not known or not known.is_for(idea):
                 level = levels.get(idea.name)
-                known = searches[idea.name] = Search.of(idea, level if level and ideas.is_of(level, idea) else None)
+                known = searches[idea.name] = Search.of(idea, level if level and ideas.is_of(level, idea) and not anew else None)
                 known.insists = idea.name in anew
                 if known.insists:
                     known.want = idea.want or "Medium"
