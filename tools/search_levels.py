@@ -78,6 +78,11 @@ class Deal:
         games = self.games[player]
         return sum(1 / (1 + game.in_vain) if game.won else min(len(game.taps.split()) / ideas.boxes(self.level), 1) for game in games) / len(games)
 
+    def suspense(self):
+        """The later it is lost, or the nearer to it, the more."""
+        games = [game for played in self.games.values() for game in played]
+        return sum(min(len(game.taps.split()) / ideas.boxes(self.level), 1) + 0.3 * game.in_vain for game in games) / len(games)
+
     def usual(self, figure):
         return measures.middle([getattr(game, figure) for player in ("average", "planner") for game in self.games[player] if game.won])
 
@@ -118,7 +123,7 @@ def deals_of(idea, want, chance, deepest=3):
     """A way that digs into the board, and the balls in the order in which it needs them, in bands of ten. From one deal to the
     next the order is looser, which makes most boards easier. Most of the hard ones start flat and loose, and dig only at the end."""
     cells = ideas.cells_of(idea)
-    flat = chance.uniform(0.4, 0.7) if want.endswith("Hard") and chance.random() < 0.7 else 0
+    flat = chance.uniform(0.2, 0.6) if want.endswith("Hard") and chance.random() < 0.7 else 0
     way = way_through(set(cells), chance.uniform(0.5 if flat else -1, 0.5 if want == "Easy" else deepest), chance, flat * len(cells))
     level = ideas.coloured(idea, way, chance)
     if not idea.belt:
@@ -225,7 +230,7 @@ class Search:
     def step(self):
         """Tries some deals; a good one gets more games, and must then be better than the best so far."""
         line = None
-        if self.want == "Medium" and "rule" in self.wishes and self.best and self.chance.random() < 0.8:
+        if self.want != "Easy" and DREAMS[self.want].keys() <= self.wishes.keys() and self.best and self.chance.random() < 0.8:
             return self.tempt()
         if self.bracket:
             deals = list(between(*self.bracket))
@@ -244,27 +249,32 @@ class Search:
         return self.judge(min(deals, key=lambda deal: deal.misfit(self.wishes))) if deals else None
 
     def tempt(self):
-        """A step towards a deal in which the belt's majority leads astray, though another simple way wins. It never errs, so one game
-        tells; where it still wins, the search goes on from where it was nearest to losing."""
+        """A step towards a deal that has what is only dreamt of: a Medium one in which the belt's majority leads astray, or a hard
+        one that is lost at its end. Where nothing has it yet, the search goes on from where it was nearest."""
+        is_hard = self.want.endswith("Hard")
         if not self.trap:
-            self.climb, self.trap = 0, self.best
-            if self.best.share("rule") or self.chance.random() < 0.3:
-                self.trap = self.chance.choice(deals_of(self.idea, self.want, self.chance, 0.2)[:4])
-        deals = [variant(self.trap, self.chance) for _ in range(16)]
+            self.climb = 0
+            if self.is_dream(self.best) and self.chance.random() < 0.7:
+                self.trap = self.best
+        deals = ([variant(self.trap, self.chance) for _ in range(8 if is_hard else 16)] if self.trap else
+                 deals_of(self.idea, self.want, self.chance, 2 if is_hard else 0.2))
         for deal in deals[::3]:
             if not self.idea.belt:
                 deal.level.points = self.chance.choice(POINTS)
-        play(deals, rule=1)
+        play(deals, **(dict(average=3, careless=2, front=2) if is_hard else dict(rule=1)))
         self.tries += len(deals)
         self.climb += 1
-        lost = [deal for deal in deals if not deal.share("rule")][:6]
-        if not lost:
-            self.trap = max(deals, key=lambda deal: deal.games["rule"][0].in_vain) if self.climb < 12 else None
+        dreams = [deal for deal in deals if self.is_dream(deal)][:4 if is_hard else 6]
+        if not dreams:
+            self.trap = max(deals, key=Deal.suspense) if self.climb < (3 if is_hard else 12) else None
             return None
-        play(lost, average=3, front=3, careless=3, blind=3)
-        best = max(lost, key=lambda deal: deal.share("simple"))
-        self.trap = best if best.share("simple") > 0.3 and self.climb < 20 else None
-        return self.judge(best) if best.share("simple") > 0.6 else None
+        play(dreams, **(dict(planner=3, rule=1, back=2, left=2, right=2, patient=1) if is_hard else dict(average=3, front=3, careless=3, blind=3)))
+        best = min(dreams, key=lambda deal: deal.misfit(self.wishes))
+        self.trap = best if best.misfit(self.wishes) < 0.6 and self.climb < 20 else None
+        return self.judge(best) if best.misfit(self.wishes) < 0.3 else None
+
+    def is_dream(self, deal):
+        return deal.share("late") >= 0.1 if self.want.endswith("Hard") else not deal.share("rule")
 
     def narrow(self, line):
         """Looks for two neighbours between which it turns from too easy to too hard."""
