@@ -25,15 +25,17 @@ HEADING = "# Made of the ideas by tools/search_levels.py. Change the idea, not t
 BELTS = ["OvalTwoArms", "BoxTwoArms", "HexTwoArms", "FanTwoArms"]
 POINTS = [80, 70, 60, 60, 50, 50]       # the fewer balls lie on the belt, the harder it is
 # The shares of games that each player is to win; "simple" is the best of those who don't look ahead. Each range lies within what
-# tools/check_campaign.py asks for, since other games than these will count.
+# tools/check_campaign.py asks for, since other games than these will count. "Trapped" are those who have cleared nearly all, and
+# then find the last box held for good.
 WISHES = {"Easy": dict(average=(0.96, 1), careless=(0.88, 1), planner=(0.95, 1)),
-          "Medium": dict(simple=(0.76, 0.94), planner=(0.92, 1)),
-          "Hard": dict(simple=(0.07, 0.66), stubborn=(0, 0.66), planner=(0.87, 1), rule=(0, 0.5)),
-          "VeryHard": dict(simple=(0.04, 0.4), stubborn=(0, 0.4), planner=(0.78, 1), rule=(0, 0.5))}
+          "Medium": dict(simple=(0.76, 0.94), planner=(0.92, 1), trapped=(0, 0.04)),
+          "Hard": dict(simple=(0.07, 0.66), stubborn=(0, 0.66), planner=(0.87, 1), rule=(0, 0.5), trapped=(0, 0.04)),
+          "VeryHard": dict(simple=(0.04, 0.4), stubborn=(0, 0.4), planner=(0.78, 1), rule=(0, 0.5), trapped=(0, 0.04))}
 FIRST_GAMES = dict(rule=1, blind=2, front=2, left=2, right=2, back=2, patient=1)
 # What isn't promised for each level: that even an easy one wants a look at the belt, that the belt's majority leads astray, which a
 # third of the Medium levels must have, and that the last quarter decides some games.
 DREAMS = {"Easy": dict(blind=(0, 0.7)), "Medium": dict(rule=(0, 0.5)), "Hard": dict(late=(0.2, 1)), "VeryHard": dict(late=(0.2, 1))}
+ENDS = ("late", "trapped")
 PATIENCE = 4                # rounds after which a board that resists becomes what it can be
 DREAMY = 1                  # rounds after which an idea without a level does without its dreams; name it later to search on for them
 LOOSENESS = (0.3, 1.2, 2.5, 4, 7)        # in boxes
@@ -52,21 +54,28 @@ class Deal:
     def share(self, player):
         if player in measures.GROUPS:
             return max(map(self.share, measures.GROUPS[player]))
-        if player == "late":            # the share of games that are lost only in the last quarter
-            games = [game for simple in measures.SIMPLE for game in self.games[simple]]
-            return sum(not game.won and 4 * len(game.taps.split()) >= 3 * ideas.boxes(self.level) for game in games) / max(len(games), 1)
+        if player == "late":
+            return self.lost_with(3, ideas.boxes(self.level) // 4)
+        if player == "trapped":
+            return self.lost_with(0, 2)
         games = self.games[player]
         return sum(game.won for game in games) / max(len(games), 1)
+
+    def lost_with(self, least, most):
+        """The share of games that were lost with so many boxes left."""
+        games = [game for simple in measures.SIMPLE for game in self.games[simple]]
+        left = [ideas.boxes(self.level) - len(game.taps.split()) for game in games if not game.won]
+        return sum(least <= max(boxes, 0) <= most for boxes in left) / max(len(games), 1)
 
     def misfit(self, wishes):
         """0: as wished."""
         faults = 0
         for player, (least, most) in wishes.items():
-            if player in (*measures.GROUPS, "late") or self.games[player]:
+            if player in (*measures.GROUPS, *ENDS) or self.games[player]:
                 share = self.share(player)
                 far = max(least - share, share - most, 0)
                 faults += far * (0.5 if player == "rule" else 1)
-                if player not in ("rule", "late"):      # which way it is there, where all is won or all is lost
+                if player not in ("rule", *ENDS):      # which way it is there, where all is won or all is lost
                     faults += min(far, 0.1) * (self.ease(player) if share > most else 1 - self.ease(player))
         wait, seconds = self.usual("wait"), self.usual("seconds")
         return faults + 0.05 * max(wait - LONGEST_WAIT, 0) + 0.02 * max(seconds - LONGEST_GAME, 0)
