@@ -32,13 +32,11 @@ FAR = 25                                            # levels between which one m
 STEPS = 150000
 # Pictures that remind of each other.
 KIN = [set(names.split()) for names in """
-Castle Drawbridge
-Cottage House Barn Treehouse Hotel
+Cottage Birdhouse Barn Treehouse Hotel
 Motorcar Racecar Carpark Schoolbus Fireengine Icecreamvan Ambulance Digger Tractor
 Sailboat Freighter
 Signpost Noentry
 Flower Flowerbox Vase Sunflower
-Bigtop Circustent
 Candle Candelabra
 Lolly Icecream Icecreamvan Candycane Bonbon
 Birthdaycake Cupcake Donut
@@ -49,7 +47,7 @@ Tomcat Fox Lion
 Bulldog Dachshund
 Cow Bull
 Appletree Treehouse Firtree
-Pencilpot Inkpot Notepad Palette
+Pencilpot Inkpot Easel Palette
 Alarmclock Wristwatch
 Jersey Jeans
 Santa Rudolph Angel

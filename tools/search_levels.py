@@ -55,17 +55,21 @@ class Deal:
         if player in measures.GROUPS:
             return max(map(self.share, measures.GROUPS[player]))
         if player == "late":
-            return self.lost_with(3, ideas.boxes(self.level) // 4)
+            return self.lost_with(3, self.taps_to_win() // 4)
         if player == "trapped":
             return self.lost_with(0, 2)
         games = self.games[player]
         return sum(game.won for game in games) / max(len(games), 1)
 
+    def taps_to_win(self):
+        """Fewer than there are boxes where some leave without a tap, which only a won game tells."""
+        won = (len(game.taps.split()) for games in self.games.values() for game in games if game.won)
+        return next(won, ideas.boxes(self.level))
+
     def lost_with(self, least, most):
-        """The share of games that were lost with so many boxes left."""
-        games = [game for simple in measures.SIMPLE for game in self.games[simple]]
-        left = [ideas.boxes(self.level) - len(game.taps.split()) for game in games if not game.won]
-        return sum(least <= max(boxes, 0) <= most for boxes in left) / max(len(games), 1)
+        """The share of games that were lost so many taps before the end."""
+        games, needed = [game for simple in measures.SIMPLE for game in self.games[simple]], self.taps_to_win()
+        return sum(not game.won and least <= needed - len(game.taps.split()) <= most for game in games) / max(len(games), 1)
 
     def misfit(self, wishes):
         """0: as wished."""
@@ -84,13 +88,13 @@ class Deal:
         """Near 0: a little more, and all that is won would be lost, or the other way round."""
         if player in measures.GROUPS:
             return max([self.ease(one) for one in measures.GROUPS[player] if self.games[one]], default=0.5)
-        games = self.games[player]
-        return sum(1 / (1 + game.in_vain) if game.won else min(len(game.taps.split()) / ideas.boxes(self.level), 1) for game in games) / len(games)
+        games, needed = self.games[player], self.taps_to_win()
+        return sum(1 / (1 + game.in_vain) if game.won else len(game.taps.split()) / needed for game in games) / len(games)
 
     def suspense(self):
         """The later it is lost, or the nearer to it, the more."""
-        games = [game for played in self.games.values() for game in played]
-        return sum(min(len(game.taps.split()) / ideas.boxes(self.level), 1) + 0.3 * game.in_vain for game in games) / len(games)
+        games, needed = [game for played in self.games.values() for game in played], self.taps_to_win()
+        return sum(len(game.taps.split()) / needed + 0.3 * game.in_vain for game in games) / len(games)
 
     def usual(self, figure):
         return measures.middle([getattr(game, figure) for player in ("average", "planner") for game in self.games[player] if game.won])
@@ -130,7 +134,8 @@ def way_through(cells, depth, chance, flat=0):
 
 def deals_of(idea, want, chance, deepest=3):
     """A way that digs into the board, and the balls in the order in which it needs them, in bands of ten. From one deal to the
-    next the order is looser, which makes most boards easier. Most of the hard ones start flat and loose, and dig only at the end."""
+    next the order is looser, which makes most boards easier. Most of the hard ones take row after row at first, and dig in a strict order
+    later."""
     cells = ideas.cells_of(idea)
     flat = chance.uniform(0.2, 0.6) if want.endswith("Hard") and chance.random() < 0.7 else 0
     way = way_through(set(cells), chance.uniform(0.5 if flat else -1, 0.5 if want == "Easy" else deepest), chance, flat * len(cells))
@@ -143,9 +148,9 @@ def deals_of(idea, want, chance, deepest=3):
     if sum(count for _, count in needs) != sum(count for _, count in level.runs):
         raise measures.PlayFailed("other balls are needed than the boxes say: " + balls)
     late = {letter: chance.uniform(0, 3) if chance.random() < 0.4 else 0 for letter, _ in needs}
-    end, tightness = flat * len(needs) or len(needs), chance.uniform(0, 1)
+    opening, later_looseness = flat * len(needs) or float("inf"), chance.uniform(0, 1)
     bands = [(at + band, chance.gauss(0, 1) + late[letter], letter) for at, (letter, balls) in enumerate(needs) for band in range(balls // 10)]
-    return [Deal(level, [(letter, 10) for _, letter in sorted((turn + delay * (looseness if turn < end else tightness), letter)
+    return [Deal(level, [(letter, 10) for _, letter in sorted((turn + delay * (looseness if turn < opening else later_looseness), letter)
                                                               for turn, delay, letter in bands)]) for looseness in LOOSENESS]
 
 
@@ -181,9 +186,8 @@ class Search:
     """What goes on for one idea, in rounds, so that a stubborn one doesn't keep the others waiting."""
 
     @staticmethod
-    def of(idea, level=None):
-        """Goes on where the last search stopped, unless the idea or the people have changed; or from a level that isn't good
-        enough any more."""
+    def of(idea):
+        """Goes on where the last search stopped, unless the idea or the people have changed."""
         try:
             known = pickle.loads((STATE / idea.name).read_bytes())
             known.is_running = False
@@ -192,18 +196,18 @@ class Search:
                 return known
         except (OSError, EOFError, AttributeError, pickle.UnpicklingError):
             pass
-        return Search(idea, Deal(level, level.runs) if level else None)
+        return Search(idea)
 
     def is_for(self, idea):
         """Its place and its words may have changed."""
         return dataclasses.replace(self.idea, place=0, idea="") == dataclasses.replace(idea, place=0, idea="")
 
-    def __init__(self, idea, best=None):
+    def __init__(self, idea):
         self.idea, self.want = idea, idea.want or "Medium"
         self.chance = random.Random(idea.text())
-        self.best, self.rounds, self.tries, self.problem = best, 0, 0, ""
+        self.best, self.rounds, self.tries, self.problem = None, 0, 0, ""
         self.bracket, self.narrowings = None, 0     # two deals of one board, too easy and too hard
-        self.trap, self.climb = None, 0             # a deal on the way to one that leads the belt's majority astray
+        self.trap, self.climb = None, 0             # a deal on the way to one that has what is dreamt of
         self.is_running = False
         self.insists = False                        # there is a good enough level until all is had
 
@@ -222,8 +226,6 @@ class Search:
         if self.best and self.rounds > PATIENCE and not self.insists:
             self.want = min([self.idea.want, "Medium", "Hard", "Easy"], key=lambda want: self.best.misfit(WISHES[want]))
         self.tries = 0
-        if self.best and not self.best.games["average"]:
-            play([self.best], **FIRST_GAMES, average=12, planner=6, careless=6)
         while time.monotonic() < end:
             try:
                 if found := self.confirm(self.best) if self.best and self.best.misfit(self.wishes) <= 0.03 else self.step():
@@ -260,24 +262,29 @@ class Search:
     def tempt(self):
         """A step towards a deal that has what is only dreamt of: a Medium one in which the belt's majority leads astray, or a hard
         one that is lost at its end. Where nothing has it yet, the search goes on from where it was nearest."""
-        is_hard = self.want.endswith("Hard")
+        if self.want.endswith("Hard"):
+            variants, deepest, longest, most = 8, 2, 3, 4
+            first, then = dict(average=3, careless=2, front=2, planner=1), dict(planner=2, rule=1, back=2, left=2, right=2, patient=1)
+        else:
+            variants, deepest, longest, most = 16, 0.2, 12, 6
+            first, then = dict(rule=1), dict(average=3, front=3, careless=3, blind=3)
         if not self.trap:
             self.climb = 0
             if self.is_dream(self.best) and self.chance.random() < 0.7:
                 self.trap = self.best
-        deals = ([variant(self.trap, self.chance) for _ in range(8 if is_hard else 16)] if self.trap else
-                 deals_of(self.idea, self.want, self.chance, 2 if is_hard else 0.2))
+        deals = ([variant(self.trap, self.chance) for _ in range(variants)] if self.trap else
+                 deals_of(self.idea, self.want, self.chance, deepest))
         for deal in deals[::3]:
             if not self.idea.belt:
                 deal.level.points = self.chance.choice(POINTS)
-        play(deals, **(dict(average=3, careless=2, front=2) if is_hard else dict(rule=1)))
+        play(deals, **first)
         self.tries += len(deals)
         self.climb += 1
-        dreams = [deal for deal in deals if self.is_dream(deal)][:4 if is_hard else 6]
+        dreams = [deal for deal in deals if self.is_dream(deal)][:most]
         if not dreams:
-            self.trap = max(deals, key=Deal.suspense) if self.climb < (3 if is_hard else 12) else None
+            self.trap = max(deals, key=Deal.suspense) if self.climb < longest else None
             return None
-        play(dreams, **(dict(planner=3, rule=1, back=2, left=2, right=2, patient=1) if is_hard else dict(average=3, front=3, careless=3, blind=3)))
+        play(dreams, **then)
         best = min(dreams, key=lambda deal: deal.misfit(self.wishes))
         self.trap = best if best.misfit(self.wishes) < 0.6 and self.climb < 20 else None
         return self.judge(best) if best.misfit(self.wishes) < 0.3 else None
@@ -338,19 +345,19 @@ class Search:
         return text + (f" [{self.problem}]" if self.problem else "")
 
 
-def keep(level, measure):
+def keep(*found):
+    """Writes levels with their measures, and takes over the places and words of all ideas."""
     with measures.alone():
         wanted, problems = ideas.read()
         wanted = {idea.name: idea for idea in wanted}
-        levels = {each.name: each for each in drawings.read(CAMPAIGN)}
-        levels[level.name] = level
+        levels = {each.name: each for each in [*drawings.read(CAMPAIGN), *(level for level, _ in found)]}
         for name, each in list(levels.items()):
             if idea := wanted.get(name):
                 each.place, each.idea = idea.place, idea.idea
             elif not problems:                  # a file that can't be read just now keeps its levels
                 del levels[name]
         CAMPAIGN.write_text(HEADING + "\n".join(each.text() for each in sorted(levels.values(), key=lambda each: each.place)))
-        measures.write({**measures.read(), level.name: measure})
+        measures.write(measures.read() | {level.name: measure for level, measure in found})
 
 
 def main():
@@ -376,8 +383,7 @@ def main():
                 continue
             known = searches.get(idea.name)
             if not known or not known.is_for(idea):
-                level = levels.get(idea.name)
-                known = searches[idea.name] = Search.of(idea, level if level and ideas.is_of(level, idea) and not anew else None)
+                known = searches[idea.name] = Search.of(idea)
                 known.insists = idea.name in anew
                 if known.insists:
                     known.want = idea.want or "Medium"
@@ -387,7 +393,8 @@ def main():
     def work(search):
         try:
             if result := search.round(30 + 15 * search.rounds):
-                keep(*result)
+                keep(result)
+                (STATE / search.idea.name).unlink(missing_ok=True)
                 anew.discard(search.idea.name)
                 searches.pop(search.idea.name, None)
         except Exception as failure:            # one bad idea doesn't end the search
@@ -396,6 +403,7 @@ def main():
         finally:
             search.is_running = False
 
+    keep()
     with ThreadPoolExecutor(options.jobs) as pool:
         running = []
         while True:

@@ -100,8 +100,10 @@ def mark_hardest(known):
 
 
 def write(measures):
+    """Without levels that aren't drawn any more."""
+    drawn = {level.name for level in drawings.read_all()}
     rows = ["\t".join([name, *(f"{m.won[player]}/{m.games[player]}" for player in PLAYERS), str(m.seconds), str(m.wait), m.taps])
-            for name, m in sorted(measures.items())]
+            for name, m in sorted(measures.items()) if name in drawn]
     FILE.write_text("\n".join([HEADING, *rows]) + "\n")
 
 
