@@ -23,10 +23,10 @@ PIXELS = 960 / 6.2                  # of a unit, on a display of 1080 x 1920
 ROOM_FOR_ARMS = 0.32                # by which the game moves the camera up
 SIZE = 160
 # Row and column of the middle of what is to be seen, and the picture's width in units, where that isn't the first marked cell.
-VIEWS = {"Candy": (1, 1.2, 2.6), "Chain": (0.7, 1, 2.4), "Counter": (1.5, 1.5, 2.4), "Curtain": (1, 0.5, 2.4),
-         "Half": (0, 0.5, 2.3), "Jelly": (1.5, 1.5, 2.4), "Planks": (1.5, 1.5, 2.4), "Lift": (0.2, 0.5, 2.4),
-         "Lock": (0.5, 1, 2), "Locks": (0, 1, 1.5), "Loop": (0.5, 1.5, 2.4), "Pencil": (0.2, 2, 2.8), "Pin": (0.2, 1, 2.6),
-         "Ring": (0.2, 1, 2.4), "Rope": (0.2, 0.5, 2.4), "Hand": (0.2, 0.5, 2.3), "Carrier": (1.5, 0.2, 1.9)}
+VIEWS = {"Candy": (1, 1.2, 2.6), "Chain": (1.7, 2, 2.6), "Counter": (1.5, 2.5, 2.4), "Curtain": (0.5, 2.5, 2.6),
+         "Half": (0.5, 1.5, 2.3), "Jelly": (1.5, 1.5, 2.4), "Planks": (1.5, 1.5, 2.4), "Lift": (0.2, 1.5, 2.4),
+         "Lock": (1, 2, 2.9), "Locks": (0.5, 2, 2.6), "Loop": (0.5, 1.5, 2.4), "Pencil": (1.5, 4, 2.55), "Pin": (0.2, 1.3, 3),
+         "Ring": (0.6, 2, 2.6), "Rope": (0.2, 0.5, 2.4), "Hand": (0.7, 0.2, 2.3), "Carrier": (1.2, 0.2, 1.9)}
 
 
 def view_of(level):

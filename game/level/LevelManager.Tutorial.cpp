@@ -105,8 +105,7 @@ void LevelManager::SetUpTutorial(LevelBase* levelBase, const LevelData& levelDat
     tutorial->saveCount = calculatedLevel();
     if (UIManager::instance && UIManager::instance->boosterPanel) UIManager::instance->boosterPanel->UpdateBoosterUI();
     if (!levelData.hasTutorial) {
-        constexpr Vector3 belowTheBoard{0, -572, 0};
-        if (tutorial->textPos == Vector3(0)) tutorial->textPos = belowTheBoard;
+        tutorial->takesPlaceOfBoosters = true;
         tutorial->stages = {LessonOf(levelData, *levelBase, levelDimensions)};
         return;
     }

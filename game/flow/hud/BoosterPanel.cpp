@@ -20,6 +20,7 @@
 #include "game/flow/hud/AddBoosterPopupUI.h"
 #include "game/flow/hud/BoosterButton.h"
 #include "game/flow/hud/GamePanel.h"
+#include "game/flow/tutorial/TutorialManager.h"
 #include <algorithm>
 
 TYPE_TABLE(BoosterPanel, Panel, FIELD(boosterButtons), OPTIONAL_FIELD(boosterPurchasePopup), FIELD(addBoosterPopup),
@@ -66,9 +67,11 @@ static float PlaceInRow(int index, int count) {
 void BoosterPanel::UpdateBoosterUI() {
     BoosterButton* shown[BoosterTypesCount];
     int count = 0;
+    const TutorialManager* tutorial = TutorialManager::OfLevel();
+    const bool isTaken = UIManager::IsTutorialShown() && tutorial && tutorial->takesPlaceOfBoosters;
     for (BoosterTypes type : BoosterManager::Catalogue().Boosters())
-        if (BoosterButton* button = GetButton(type);
-            button && !button->IsOnBoardInstead() && std::find(shown, shown + count, button) == shown + count)
+        if (BoosterButton* button = GetButton(type); button && !isTaken && !button->IsOnBoardInstead() &&
+                                                     std::find(shown, shown + count, button) == shown + count)
             shown[count++] = button;
     for (BoosterButton* button : boosterButtons) {
         const int index = int(std::find(shown, shown + count, button) - shown);

@@ -79,9 +79,11 @@ Routine TutorialManager::Begin() {
 }
 
 // On a tall display the belt lies lower: a text above it moves up, into the room below the coins.
-static Vector2 PlaceOfText(const TutorialPanel& panel, Vector2 place) {
-    const float spare = std::max(RectTransform::Of(panel.card)->ParentRect()->Size().y - Canvas::Height, 0.0f);
-    return place + Vector2(0, place.y > 0 ? 0.36f * spare : 0);
+Vector2 TutorialManager::PlaceOfText() const {
+    const float height = RectTransform::Of(Overlay()->card)->ParentRect()->Size().y;
+    if (const BoosterPanel* bar = UIManager::BoosterBar(); bar && takesPlaceOfBoosters)
+        return {0, (RectTransform::Of(bar->object)->Size().y - height) / 2};
+    return Vector2(textPos) + Vector2(0, textPos.y > 0 ? 0.36f * std::max(height - Canvas::Height, 0.0f) : 0);
 }
 
 void TutorialManager::ShowCurrentStage() {
@@ -90,7 +92,7 @@ void TutorialManager::ShowCurrentStage() {
     if (!panel || !CurrentStage()) return;
     Stage& stage = stages[size_t(currentStageIndex)];
     panel->Active(true);
-    panel->Say(stage.instruction, PlaceOfText(*panel, textPos));
+    panel->Say(stage.instruction, PlaceOfText());
     UpdateHandPosition();
     if (!tween) tween = &TutorialPanel::Pulse(panel->handVisual->object, panel->circleVisual->object);
     if (UIManager::BoosterBar()) UIManager::BoosterBar()->DisableAllButtons();      // also that of the stage before
@@ -198,7 +200,7 @@ void TutorialManager::DisableAllHiddenBallOutlines() {
 void TutorialManager::OnLateFrame() {
     const TutorialPanel* panel = Overlay();
     if (!UIManager::IsTutorialShown() || !panel) return;
-    RectTransform::Of(panel->card)->SetAnchoredPosition(PlaceOfText(*panel, textPos));
+    RectTransform::Of(panel->card)->SetAnchoredPosition(PlaceOfText());
     UpdateHandPosition();
 }
 

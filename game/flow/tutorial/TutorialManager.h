@@ -41,6 +41,7 @@ public:
     void DisableAllHiddenBallOutlines();
 
     Vector3 textPos{0};                         // of the instruction, from the middle of the screen
+    bool takesPlaceOfBoosters = false;          // the instruction, so that it covers no board
     std::vector<VroskTemplate::TutorialStage> stages;
     int currentStageIndex = 0;
     int saveCount = 0;                          // "Passed" and this number is the preference that ends it
@@ -51,6 +52,7 @@ protected:
 
 private:
     const VroskTemplate::TutorialStage* CurrentStage() const;   // none after the last
+    Vector2 PlaceOfText() const;
     Routine Begin();
     Routine LookAtBoardAtEndOfFrame();
     Routine LeaveOutWhatNobodyCanFollow();

@@ -90,8 +90,7 @@ TEST_CASE("a new element's line stands in full size in every language, and the h
         const size_t name = path.rfind('/') + 1;
         game.Do("level " + path.substr(name, path.rfind('.') - name));
         REQUIRE(game.RunUntil("visible TutorialCard", 3));
-        const int rows = LevelManager::instance->levelDimensions.x;     // a giant reaches below the card in any case
-        CheckInstruction(game, rows > 3 && rows < 7 ? 1 : 2);
+        CheckInstruction(game, 2);
         const std::string passed = Format("Passed{0}", TutorialManager::OfLevel()->saveCount);
         game.Do("follow");
         CHECK(game.RunUntil("not slot 0 empty", 2));
