@@ -28,7 +28,7 @@ POINTS = [80, 70, 60, 60, 50, 50]       # the fewer balls lie on the belt, the h
 # tools/check_campaign.py asks for, since other games than these will count. "Trapped" are those who have cleared nearly all, and
 # then find the last box held for good.
 WISHES = {"Easy": dict(average=(0.96, 1), careless=(0.88, 1), planner=(0.95, 1)),
-          "Medium": dict(simple=(0.76, 0.94), planner=(0.92, 1), trapped=(0, 0.04)),
+          "Medium": dict(simple=(0.76, 0.94), average=(0.5, 1), planner=(0.92, 1), trapped=(0, 0.04)),
           "Hard": dict(simple=(0.07, 0.66), stubborn=(0, 0.66), planner=(0.87, 1), rule=(0, 0.5), trapped=(0, 0.04)),
           "VeryHard": dict(simple=(0.04, 0.4), stubborn=(0, 0.4), planner=(0.78, 1), rule=(0, 0.5), trapped=(0, 0.04))}
 FIRST_GAMES = dict(rule=1, blind=2, front=2, left=2, right=2, back=2, patient=1)
