@@ -78,11 +78,11 @@ Routine TutorialManager::Begin() {
     if (TutorialPanel* panel = Overlay()) panel->object->AddComponent<TutorialPanelDisableHandler>()->Initialize(this);
 }
 
-// On a tall display the belt lies lower: a text above it moves up, into the room below the coins.
 Vector2 TutorialManager::PlaceOfText() const {
     const float height = RectTransform::Of(Overlay()->card)->ParentRect()->Size().y;
     if (const BoosterPanel* bar = UIManager::BoosterBar(); bar && takesPlaceOfBoosters)
         return {0, (RectTransform::Of(bar->object)->Size().y - height) / 2};
+    // On a tall display the belt lies lower: a text above it moves up, into the room below the coins.
     return Vector2(textPos) + Vector2(0, textPos.y > 0 ? 0.36f * std::max(height - Canvas::Height, 0.0f) : 0);
 }
 

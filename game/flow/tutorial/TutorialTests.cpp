@@ -91,9 +91,11 @@ TEST_CASE("a new element's line stands in full size in every language, and the h
         game.Do("level " + path.substr(name, path.rfind('.') - name));
         REQUIRE(game.RunUntil("visible TutorialCard", 3));
         CheckInstruction(game, 2);
+        CHECK(game.Is("not visible Boosters/Move"));        // its place is taken
         const std::string passed = Format("Passed{0}", TutorialManager::OfLevel()->saveCount);
         game.Do("follow");
         CHECK(game.RunUntil("not slot 0 empty", 2));
+        CHECK(game.RunUntil("visible Boosters/Move", 1));
         Preferences::DeleteKey(passed);
         lessons++;
     }
