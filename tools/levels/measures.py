@@ -17,8 +17,9 @@ STUBBORN = ["left", "right", "back", "patient"]                    # as simple, 
 GROUPS = {"simple": SIMPLE, "stubborn": STUBBORN}
 PLAYERS = [*SIMPLE, "planner", "rule", *STUBBORN]           # what each does: tests/play/PeopleWords.cpp
 DIFFICULTIES = ["VeryHard", "Hard", "Medium", "Easy"]
-STRETCH = 50                    # levels, of which the three hardest are called very hard
+STRETCH = 50                    # levels, of which up to three of the hardest are called very hard
 VERY_HARD = 0.45                # or easier than that for the best simple one, and it isn't
+APART = 12                      # places from one to the next, so that they come all along
 
 
 @dataclass
@@ -87,16 +88,21 @@ def read():
 
 
 def mark_hardest(known):
-    """Three of each stretch, and the finale is always one of them."""
+    """Three of each stretch, in different parts of it, and the finale is always one of them."""
     placed = [level for level in drawings.read_all() if level.place]
     finale = max(placed, key=lambda level: level.place)
     stretches = {}
     for level in placed:
         if level.name in known and max(map(known[level.name].share, ["simple"] if level is finale else GROUPS)) <= VERY_HARD:
-            stretches.setdefault((level.place - 1) // STRETCH, []).append((level is not finale, known[level.name]))
-    for measures in stretches.values():
-        for _, measure in sorted(measures, key=lambda one: (one[0], one[1].share("simple")))[:3]:
-            measure.is_hardest = True
+            stretches.setdefault((level.place - 1) // STRETCH, []).append(level)
+    marked = []
+    for levels in stretches.values():
+        left = 3
+        for level in sorted(levels, key=lambda level: (level is not finale, known[level.name].share("simple"))):
+            if left and all(abs(level.place - place) >= APART for place in marked):
+                known[level.name].is_hardest = True
+                marked.append(level.place)
+                left -= 1
 
 
 def write(measures):
