@@ -111,8 +111,11 @@ def way(levels, measured):
             yield f"from {one + 1} to {other - 1} the belt's majority loses one level at most"
     giants = [level for level in levels if ideas.boxes(level) >= GIANT]
     for one, other in zip(giants, giants[1:]):
-        if other.place - one.place < 15:
-            yield f"{one.place} {one.name} and {other.place} {other.name} are giants"
+        if not 15 <= other.place - one.place <= 25:
+            yield f"{one.place} {one.name} and {other.place} {other.name}: the way from giant to giant is {other.place - one.place} levels"
+    for level in giants:
+        if level.name in measured and measured[level.name].difficulty == "Easy" and not elements.taught_by(level):
+            yield f"{level.place} {level.name}: a giant without a decision"
 
 
 def table(levels, measured):
