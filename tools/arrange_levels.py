@@ -33,12 +33,12 @@ STEPS = 150000
 # Pictures that remind of each other.
 KIN = [set(names.split()) for names in """
 Cottage Birdhouse Barn Treehouse Hotel
-Motorcar Racecar Carpark Schoolbus Fireengine Icecreamvan Ambulance Digger Tractor
+Motorcar Racecar Carpark Schoolbus Fireengine Ambulance Digger Tractor
 Sailboat Freighter
-Signpost Noentry
+Signpost Oneway
 Flower Flowerbox Vase Sunflower
 Candle Candelabra
-Lolly Icecream Icecreamvan Candycane Bonbon
+Lolly Icecream Candycane Bonbon
 Birthdaycake Cupcake Donut
 Apple Cherries Strawberry Grapes Pineapple Melon
 Duck Swan Flamingo Hen Hatchling

@@ -22,16 +22,18 @@ FOLDER = measures.ROOT / "content" / "sprites" / "features"
 PIXELS = 960 / 6.2                  # of a unit, on a display of 1080 x 1920
 ROOM_FOR_ARMS = 0.32                # by which the game moves the camera up
 SIZE = 160
-# Row and column of the middle of what is to be seen, and the picture's width in units, where that isn't the first marked cell.
-VIEWS = {"Candy": (1, 1.2, 2.6), "Chain": (1.7, 2, 2.6), "Counter": (1.5, 2.5, 2.4), "Curtain": (0.5, 2.5, 2.6),
-         "Half": (0.5, 1.5, 2.3), "Jelly": (1.5, 1.5, 2.4), "Planks": (1.5, 1.5, 2.4), "Lift": (0.2, 1.5, 2.4),
-         "Lock": (1, 2, 2.9), "Locks": (0.5, 2, 2.6), "Loop": (0.5, 1.5, 2.4), "Pencil": (1.5, 4, 2.55), "Pin": (0.2, 1.3, 3),
-         "Ring": (0.6, 2, 2.6), "Rope": (0.2, 0.5, 2.4), "Hand": (0.3, 1, 2.3), "Carrier": (1.2, 0.2, 1.9)}
+# How many rows and columns the middle of what is to be seen lies from the lesson's ring, and the picture's width in units, where
+# that isn't the first marked cell.
+VIEWS = {"Candy": (0, -0.8, 2.6), "Chain": (-0.3, 0, 2.6), "Counter": (0, 0, 2.4), "Curtain": (0, 0, 2.6),
+         "Half": (0.5, 0.5, 2.3), "Jelly": (0, 0, 2.4), "Planks": (0, 0, 2.4), "Lift": (0.2, 0, 2.4), "Lock": (-1, 0, 2.9),
+         "Locks": (-0.5, 0, 2.6), "Loop": (0.5, 1.5, 2.4), "Pencil": (-0.5, 0, 2.55), "Pin": (0.2, 0.3, 3),
+         "Ring": (-0.4, 0, 2.6), "Rope": (0.2, 0.5, 2.4), "Hand": (-3.7, -4, 2.3), "Carrier": (0.2, 0.2, 1.9)}
 
 
 def view_of(level):
     if view := VIEWS.get(level.name[:-2]):
-        return view
+        ring = level.fields.get("lessonCell", (0, 0))
+        return ring[0] + view[0], ring[1] + view[1], view[2]
     records = [record for value in level.fields.values() if isinstance(value, list) for record in value if isinstance(record, dict)]
     row, column = level.buckets[0][0] if level.buckets else (records[0]["row"], records[0]["column"])
     return row, column, 1.45

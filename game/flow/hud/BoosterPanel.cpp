@@ -64,14 +64,19 @@ static float PlaceInRow(int index, int count) {
     return (float(index) - steps / 2) * (steps > 0 ? std::min(pitch, WidestRow / steps) : 0);
 }
 
+static bool IsTakenByTutorial() {
+    if (!UIManager::IsTutorialShown()) return false;
+    const TutorialManager* tutorial = TutorialManager::OfLevel();
+    return tutorial && tutorial->takesPlaceOfBoosters;
+}
+
 void BoosterPanel::UpdateBoosterUI() {
     BoosterButton* shown[BoosterTypesCount];
     int count = 0;
-    const TutorialManager* tutorial = TutorialManager::OfLevel();
-    const bool isTaken = UIManager::IsTutorialShown() && tutorial && tutorial->takesPlaceOfBoosters;
+    const bool isTaken = IsTakenByTutorial();
     for (BoosterTypes type : BoosterManager::Catalogue().Boosters())
-        if (BoosterButton* button = GetButton(type); button && !isTaken && !button->IsOnBoardInstead() &&
-                                                     std::find(shown, shown + count, button) == shown + count)
+        if (BoosterButton* button = isTaken ? nullptr : GetButton(type);
+            button && !button->IsOnBoardInstead() && std::find(shown, shown + count, button) == shown + count)
             shown[count++] = button;
     for (BoosterButton* button : boosterButtons) {
         const int index = int(std::find(shown, shown + count, button) - shown);
