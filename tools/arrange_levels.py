@@ -32,10 +32,11 @@ FAR = 25                                            # levels between which one m
 STEPS = 150000
 # Pictures that remind of each other.
 KIN = [set(names.split()) for names in """
-Cottage Birdhouse Barn Treehouse Hotel
+Cottage Birdhouse Barn Treehouse
 Motorcar Racecar Carpark Schoolbus Fireengine Ambulance Digger Tractor
-Sailboat Freighter
-Signpost Oneway
+Sailboat Freighter Steamship Submarine Iceberg
+Signpost Oneway Greenwave Trafficlight
+Campfire Barbecue
 Flower Flowerbox Vase Sunflower
 Candle Candelabra
 Lolly Icecream Candycane Bonbon
@@ -50,7 +51,7 @@ Appletree Treehouse Firtree
 Pencilpot Inkpot Easel Palette
 Alarmclock Wristwatch
 Jersey Jeans
-Santa Rudolph Angel
+Santa Rudolph Angel Firtree Wreath Gingerbreadman
 Crown Queen Finale
 Summit Iceberg Volcano
 Mug Teapot Cocktail

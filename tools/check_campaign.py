@@ -109,12 +109,12 @@ def way(levels, measured):
     for one, other in zip(misleading, misleading[2:]):
         if other - one > 8:
             yield f"from {one + 1} to {other - 1} the belt's majority loses one level at most"
-    giants = [level for level in levels if ideas.boxes(level) >= GIANT]
+    giants = [level for level in levels if ideas.boxes(level) >= GIANT and not elements.taught_by(level)]
     for one, other in zip(giants, giants[1:]):
         if not 15 <= other.place - one.place <= 25:
             yield f"{one.place} {one.name} and {other.place} {other.name}: the way from giant to giant is {other.place - one.place} levels"
     for level in giants:
-        if level.name in measured and measured[level.name].difficulty == "Easy" and not elements.taught_by(level):
+        if level.name in measured and measured[level.name].difficulty == "Easy":
             yield f"{level.place} {level.name}: a giant without a decision"
 
 
