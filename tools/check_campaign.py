@@ -11,6 +11,7 @@ import sys
 sys.path.insert(0, os.path.join(os.path.dirname(__file__), "levels"))
 import drawings
 import elements
+import held
 import ideas
 import measures
 
@@ -52,6 +53,8 @@ def complaints(levels):
     pairs = collections.defaultdict(list)
     last_outline = {}
     for level in levels:
+        if left := next(held.left_for_good(level), None):
+            yield f"{level.place} {level.name}: whoever leaves {left} for last can't win"
         if elements.taught_by(level):
             continue
         found = elements.of(level)
