@@ -22,13 +22,18 @@ def left_for_good(level):
     cells = set(ideas.cells_of(level))
     needles = [(needle["row"], needle["column"], list(STEPS).index(needle["direction"])) for needle in level.fields.get("compasses", [])]
     cages = [[(cage["row"], cage["column"]), *((at["x"], at["y"]) for at in cage["path"])] for cage in level.fields.get("cages", [])]
-    for gone in range(len(cells)):
+    keys = {cell for cell, record in level.buckets if record.get("isKey")}
+    locks = {cell for cell, record in level.buckets if record.get("isLock") or record.get("isMultipleLock")}
+    for gone in range(len(cells)) if needles or cages else ():
         under = {path[gone % len(path)] for path in cages}
         held = under | {(row + dr, column + dc) for row, column, way in needles for turn, (dr, dc) in enumerate(STEPS.values())
                         if turn != (way + gone) % len(STEPS)}
-        held &= cells
+        held = held & cells | locks
         for count in range(1, len(held) + 1):
-            for last in itertools.combinations(sorted(held), count):
+            for last in map(set, itertools.combinations(sorted(held), count)):
                 left = cells - reached(cells, last)
-                if len(left) == len(cells) - gone or set(last) <= under and len(left) - count >= len(cells) - gone:  # a cage shuts the way, too
+                if last <= locks or last & locks and not keys & left:       # a lock holds while a key is left
+                    continue
+                emptied = last & under              # a cage shuts the way, too, where its box is gone
+                if len(left) == len(cells) - gone or emptied and len(last & locks) < len(cells) - gone <= len(left - emptied):
                     yield sorted(left)
