@@ -28,12 +28,13 @@ def left_for_good(level):
         under = {path[gone % len(path)] for path in cages}
         held = under | {(row + dr, column + dc) for row, column, way in needles for turn, (dr, dc) in enumerate(STEPS.values())
                         if turn != (way + gone) % len(STEPS)}
-        held = held & cells | locks
+        locked = locks - under
+        held = held & cells | locked
         for count in range(1, len(held) + 1):
             for last in map(set, itertools.combinations(sorted(held), count)):
                 left = cells - reached(cells, last)
-                if last <= locks or last & locks and not keys & left:       # a lock holds while a key is left
+                if last <= locked or last & locked and not keys & left:       # a lock holds while a key is left
                     continue
                 emptied = last & under              # a cage shuts the way, too, where its box is gone
-                if len(left) == len(cells) - gone or emptied and len(last & locks) < len(cells) - gone <= len(left - emptied):
+                if len(left) == len(cells) - gone or emptied and len(last & locked) < len(cells) - gone <= len(left - emptied):
                     yield sorted(left)
