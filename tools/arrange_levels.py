@@ -37,7 +37,7 @@ Motorcar Racecar Carpark Schoolbus Fireengine Ambulance Digger Tractor
 Sailboat Freighter Steamship Submarine Iceberg
 Signpost Oneway Greenwave Trafficlight
 Campfire Barbecue
-Flower Flowerbox Vase Sunflower
+Flower Flowerbox Sunflower
 Candle Candelabra
 Lolly Icecream Candycane Bonbon
 Birthdaycake Cupcake Donut

@@ -116,17 +116,7 @@ def way_through(cells, depth, chance, flat=0):
     the first `flat` cells."""
     left, way = set(cells), []
     while left:
-        edge, seen, free = [cell for cell in cells if cell[0] == 0], set(), []
-        while edge:
-            cell = edge.pop()
-            if cell in seen:
-                continue
-            seen.add(cell)
-            if cell in left:
-                free.append(cell)
-            else:
-                edge += [near for dr, dc in ideas.STEPS if (near := (cell[0] + dr, cell[1] + dc)) in cells]
-        free = free or sorted(left)             # only an element opens the rest
+        free = [cell for cell in ideas.reached(cells, left) if cell in left] or sorted(left)     # only an element opens the rest
         way.append(max(free, key=lambda cell: (depth if len(way) >= flat else -1) * cell[0] + chance.uniform(0, 2)))
         left.remove(way[-1])
     return way

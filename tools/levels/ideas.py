@@ -67,6 +67,18 @@ def boxes(level):
                                       for _, record in records_of(level))
 
 
+def reached(cells, left):
+    """Where one comes from the front, up to those cells whose boxes are left."""
+    edge, found = [cell for cell in cells if cell[0] == 0], {}
+    while edge:
+        cell = edge.pop()
+        if cell not in found:
+            found[cell] = True
+            if cell not in left:
+                edge += [near for dr, dc in STEPS if (near := (cell[0] + dr, cell[1] + dc)) in cells]
+    return found.keys()
+
+
 def neighbours(cells):
     for (r, c), letter in cells.items():
         for dr, dc in STEPS[:2]:
