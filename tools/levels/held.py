@@ -17,7 +17,7 @@ def left_for_good(level):
         under = {path[gone % len(path)] for path in cages}
         held = under | {(row + dr, column + dc) for row, column, way in needles for turn, (dr, dc) in enumerate(ideas.STEPS)
                         if turn != (way + gone) % len(WAYS)}
-        locked = locks - under
+        locked = locks - held
         held = held & cells | locked
         for count in range(1, len(held) + 1):
             for last in map(set, itertools.combinations(sorted(held), count)):
