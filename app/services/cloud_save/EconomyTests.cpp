@@ -912,6 +912,33 @@ TEST_CASE("neither a clock that is set back nor a record that can't be used cost
     CHECK(RunUntil([] { return Economy().HasConfirmedBackup(); }, 90));
 }
 
+TEST_CASE("a phone that is left open loses nothing of what the other one does meanwhile, and the other way round") {
+    for (const int seed : HistorySeeds(7, 7)) {
+        CAPTURE(seed);
+        RandomStream chance{uint64_t(seed)};
+        CloudSaveTest game;
+        REQUIRE(game.SignInAndSave());
+        int coins = game.Coins();
+        for (int step = 0; step < 100; step++) {
+            const int earned = chance.Range(-3, 20), others = chance.Range(-3, 20);
+            const int choice = chance.Range(0, 4);
+            if (choice == 0) game.backend.Hold(StandInStorage::put);        // the other one is quicker
+            if (choice < 3) game.Earn(earned);
+            if (choice < 2) game.Pass(chance.Range(0, 2) ? 0.3 : 5.0);
+            if (choice != 2) OtherPhoneEarns(game, others, chance.Range(1, 4));
+            game.backend.Release();
+            game.Pass(chance.Range(0, 2) ? 0.1 : 5.0);
+            coins += (choice < 3 ? earned : 0) + (choice != 2 ? others : 0);
+        }
+        game.Earn(1);
+        game.Pass(120);
+        CHECK(game.IsSaved());
+        CHECK(game.Coins() == coins + 1);
+        CHECK(game.Stored()["Coins"].AsInt() == coins + 1);
+        CHECK(game.Stored()["CoinAccountingState"].AsText() == "Available");
+    }
+}
+
 TEST_CASE("answers that are old, damaged or lost take no coins and give none") {
     using namespace Nakama;
     CloudSaveTest game;
