@@ -26,7 +26,7 @@ Record Prize(const std::string& container, RushRewardDeliveryState state) {
     Record record = Milestone(state, state == Pending ? "" : "a");
     record.containerId = container;
     record.kind = Record::LeaderboardKind;
-    record.leaderboardRank = 2;
+    record.leaderboardRank = 1;
     record.sdkClaimed = false;
     return record;
 }
