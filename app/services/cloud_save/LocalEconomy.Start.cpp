@@ -26,7 +26,7 @@ std::optional<AccountBook> LocalEconomy::FindLost() {
     const std::optional<AccountBook> book = AccountBook::Of(copy->owner);
     const bool hasOwner = !copy->owner.userId.empty(), isIntact = TryLoadAnyVerifiedLocalBackup().has_value();
     const bool isNewer = !book || copy->held.economy.checkpoint > book->held.economy.checkpoint;
-    if (hasOwner ? isIntact && !isNewer : isIntact || book) return {};
+    if (hasOwner ? isIntact && !isNewer : isIntact || !isNewer) return {};
     return isNewer ? copy : book;
 }
 
