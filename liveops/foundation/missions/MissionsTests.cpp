@@ -36,9 +36,12 @@ TEST_CASE("wins fill the missions; once all are claimed they fill the streak, wh
     CHECK(quests.ClaimQuest(1));
     game.EndLevel(true);
     CHECK(Progress() == "1* 2* | 1");
+    CHECK(quests.IsStreakAtStake());
     game.EndLevel(false);
     CHECK(Progress() == "1* 2* | 0");
+    CHECK_FALSE(quests.IsStreakAtStake());
     for (const bool isWon : {true, true, true, false}) game.EndLevel(isWon);
+    CHECK_FALSE(quests.IsStreakAtStake());
     game.Kill();
     game.OpenMenu();
     CHECK(Progress() == "1* 2* | 2");
