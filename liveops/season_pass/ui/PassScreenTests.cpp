@@ -166,6 +166,7 @@ TEST_CASE("pass: a season that ends before the player's eyes is shown, and its r
     CHECK(UiTest::TextOf("PassButton/Timer") == "13d 23h");
     REQUIRE(game.Shows("LeftOver", 15));
     CHECK(UiTest::TextOf("Slots/Coin/Amount") == "55");
+    CHECK(UiTest::TextOf("Slots/AddSlot/Amount") == "x1");
     CHECK_FALSE(UiTest::IsVisible("Slots/FillABox"));
     game.Do("press \"LeftOver/Card/Claim\"");
     game.Press("LeftOver/Card/Claim");
