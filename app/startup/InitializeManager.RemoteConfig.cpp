@@ -108,7 +108,7 @@ bool InitializeManager::HasLegacyGlimraJourneyBoosters(const GlimraJourney::Glim
 }
 
 // A belt that stands, runs backwards or jumps past the buckets leaves a level that never ends.
-template <class Record> static void KeepBeltMoving(Record& record, float Record::*speed) {
+template <class Record> static void KeepBeltMoving(Record& record, float Record::* speed) {
     if (record.*speed >= 0.05f && record.*speed <= 20) return;
     LogWarning("[InitializeManager] A belt speed of {0} can't be played; the built-in one stays.", record.*speed);
     record.*speed = Record().*speed;
@@ -118,7 +118,7 @@ template <class Record> static void KeepBeltMoving(Record& record, float Record:
 static void KeepAmountsPayable(BaseEconomy218& economy) {
     using Economy = BaseEconomy218;
     const auto keepAbove = [&economy](int least, std::initializer_list<int Economy::*> amounts) {
-        for (int Economy::*amount : amounts) {
+        for (int Economy::* amount : amounts) {
             if (economy.*amount >= least) continue;
             LogWarning("[InitializeManager] An amount of {0} can't be paid; the built-in one stays.", economy.*amount);
             economy.*amount = Economy().*amount;

@@ -189,7 +189,7 @@ TEST_CASE("records of the account say what callers rely on") {
     CHECK(FcmStatus{true, true, false, "secret"}.ToText() ==
           "IsReady=True HasToken=True IsTokenRegistered=False CanReceivePush=False");
     CHECK(Describe(AccountConflict().PreviewIncomingAsync().Error())
-              .starts_with("InvalidOperationException: PreviewIncomingAsync is not available"));
+            .starts_with("InvalidOperationException: PreviewIncomingAsync is not available"));
 
     std::string problem;
     const Callback<void(const std::string&)> onInvalid = [&](const std::string& text) { problem = text; };

@@ -7,7 +7,7 @@
 
 namespace Nakama {
 
-template <class Interface, class Registry> static void RegisterNamed(std::string NakamaSettingsAsset::*className) {
+template <class Interface, class Registry> static void RegisterNamed(std::string NakamaSettingsAsset::* className) {
     if (const INakamaSettings settings = NakamaSettings::Load())
         Registry::Register(StrategyClass<Interface>::Create((*settings).*className));
 }

@@ -86,24 +86,18 @@ static void OnSignIn(StandInBackend& backend, const char* method, FindUser findU
 void StandInAccounts::AddSignIn() {
     OnSignIn<wire::SessionRefreshRequest>(backend, "SessionRefresh",
         [this](auto& request) { return backend.UserOfToken(request.token(), TokenUse::Refresh); });
-    OnSignIn<wire::AuthenticateDeviceRequest>(backend, "AuthenticateDevice", [this](auto& request) {
-        return FindOrCreate({"device", request.account().id()});
-    });
-    OnSignIn<wire::AuthenticateAppleRequest>(backend, "AuthenticateApple", [this](auto& request) {
-        return FindOrCreate({"apple", request.account().token()});
-    });
-    OnSignIn<wire::AuthenticateFacebookRequest>(backend, "AuthenticateFacebook", [this](auto& request) {
-        return FindOrCreate({"facebook", request.account().token()});
-    });
-    OnSignIn<wire::AuthenticateGoogleRequest>(backend, "AuthenticateGoogle", [this](auto& request) {
-        return FindOrCreate({"google", request.account().token()});
-    });
-    OnSignIn<wire::AuthenticateGoogleWithCodeRequest>(backend, "AuthenticateGoogleWithCode", [this](auto& request) {
-        return FindOrCreate({"google", request.code()});
-    });
-    OnSignIn<wire::AuthenticateGameCenterRequest>(backend, "AuthenticateGameCenter", [this](auto& request) {
-        return FindOrCreate({"gamecenter", request.account().player_id()});
-    });
+    OnSignIn<wire::AuthenticateDeviceRequest>(backend, "AuthenticateDevice",
+        [this](auto& request) { return FindOrCreate({"device", request.account().id()}); });
+    OnSignIn<wire::AuthenticateAppleRequest>(backend, "AuthenticateApple",
+        [this](auto& request) { return FindOrCreate({"apple", request.account().token()}); });
+    OnSignIn<wire::AuthenticateFacebookRequest>(backend, "AuthenticateFacebook",
+        [this](auto& request) { return FindOrCreate({"facebook", request.account().token()}); });
+    OnSignIn<wire::AuthenticateGoogleRequest>(backend, "AuthenticateGoogle",
+        [this](auto& request) { return FindOrCreate({"google", request.account().token()}); });
+    OnSignIn<wire::AuthenticateGoogleWithCodeRequest>(backend, "AuthenticateGoogleWithCode",
+        [this](auto& request) { return FindOrCreate({"google", request.code()}); });
+    OnSignIn<wire::AuthenticateGameCenterRequest>(backend, "AuthenticateGameCenter",
+        [this](auto& request) { return FindOrCreate({"gamecenter", request.account().player_id()}); });
     OnSignIn<wire::AuthenticateEmailVerifyCodeRequest>(backend, "AuthenticateEmailVerifyCode", [this](auto& request) {
         CheckCode(request.code());
         return FindOrCreate({"email", request.email()});
@@ -169,24 +163,18 @@ static void OnLink(StandInBackend& backend, StandInAccounts& accounts, const std
 }
 
 void StandInAccounts::AddLinks() {
-    OnLink<wire::LinkDeviceReq>(backend, *this, "LinkDevice", [](auto& request) {
-        return Login{"device", request.id()};
-    });
-    OnLink<wire::LinkAppleReq>(backend, *this, "LinkApple", [](auto& request) {
-        return Login{"apple", request.token()};
-    });
-    OnLink<wire::LinkGoogleReq>(backend, *this, "LinkGoogle", [](auto& request) {
-        return Login{"google", request.token()};
-    });
-    OnLink<wire::LinkGoogleWithCodeReq>(backend, *this, "LinkGoogleWithCode", [](auto& request) {
-        return Login{"google", request.code()};
-    });
-    OnLink<wire::LinkFacebookReq>(backend, *this, "LinkFacebook", [](auto& request) {
-        return Login{"facebook", request.account().token()};
-    });
-    OnLink<wire::LinkGameCenterReq>(backend, *this, "LinkGameCenter", [](auto& request) {
-        return Login{"gamecenter", request.account().player_id()};
-    });
+    OnLink<wire::LinkDeviceReq>(
+        backend, *this, "LinkDevice", [](auto& request) { return Login{"device", request.id()}; });
+    OnLink<wire::LinkAppleReq>(
+        backend, *this, "LinkApple", [](auto& request) { return Login{"apple", request.token()}; });
+    OnLink<wire::LinkGoogleReq>(
+        backend, *this, "LinkGoogle", [](auto& request) { return Login{"google", request.token()}; });
+    OnLink<wire::LinkGoogleWithCodeReq>(
+        backend, *this, "LinkGoogleWithCode", [](auto& request) { return Login{"google", request.code()}; });
+    OnLink<wire::LinkFacebookReq>(
+        backend, *this, "LinkFacebook", [](auto& request) { return Login{"facebook", request.account().token()}; });
+    OnLink<wire::LinkGameCenterReq>(backend, *this, "LinkGameCenter",
+        [](auto& request) { return Login{"gamecenter", request.account().player_id()}; });
     OnLink<wire::LinkEmailVerifyCodeReq>(backend, *this, "LinkEmailVerifyCode", [this](auto& request) {
         CheckCode(request.code());
         return Login{"email", request.email()};

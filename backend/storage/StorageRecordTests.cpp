@@ -137,9 +137,9 @@ TEST_CASE("only the master writes, in the order of the sequences, and a record c
     CHECK_FALSE(ResultOf(client.GetUserObjectAsync("ada", "album")));
     game.storage.publicReadKeys = {"album", "null"};
     CHECK(ResultOf(client.GetUserObjectsAsync({{"ada", "album"}, {"", "album"}, {"ada", "null"}}))
-              .at("ada")
-              .at(1)
-              .data.IsObject());
+            .at("ada")
+            .at(1)
+            .data.IsObject());
     CHECK(ResultOf(client.DeleteObjectsAsync("phone", {"album"})).success);
     CHECK_FALSE(ResultOf(client.GetObjectAsync("album")));
 }

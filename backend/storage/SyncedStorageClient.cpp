@@ -149,10 +149,8 @@ public:
         wire::SyncedStorageDeleteObjectsReq request;
         request.set_installation_id(installationId);
         for (const std::string& key : keys) request.add_keys(key);
-        return SendAsUser<wire::SyncedStorageDeleteObjectsResp>(
-            "SyncedStorageDeleteObjects", request, std::move(token), [](const auto& answer) {
-                return DeleteObjectsResult{answer.success(), MapSyncStatus(answer)};
-            });
+        return SendAsUser<wire::SyncedStorageDeleteObjectsResp>("SyncedStorageDeleteObjects", request, std::move(token),
+            [](const auto& answer) { return DeleteObjectsResult{answer.success(), MapSyncStatus(answer)}; });
     }
 
     Task<std::optional<UserObject>> GetUserObjectAsync(

@@ -12,7 +12,7 @@ static fs::path FindRoot() {
     std::error_code error;
     if (fs::is_directory("content/fonts", error)) return "content";
     for (fs::path at = fs::read_symlink("/proc/self/exe", error).parent_path(); at.has_relative_path();
-         at = at.parent_path())
+        at = at.parent_path())
         if (fs::is_directory(at / "content/fonts", error)) return at / "content";
     return "content";
 }

@@ -55,7 +55,7 @@ struct OpenFile {
 }
 
 static bool IsOfKind(const std::string& path, mode_t kind) {
-    struct stat info {};
+    struct stat info{};
     return stat(path.c_str(), &info) == 0 && (info.st_mode & S_IFMT) == kind;
 }
 bool Files::Exists(const std::string& path) { return IsOfKind(path, S_IFREG); }
@@ -71,7 +71,7 @@ bool Files::FolderExists(const std::string& path) { return IsOfKind(path, S_IFDI
 bool Files::Read(const std::string& path, std::string& bytes) {
     const OpenFile file(path, O_RDONLY);
     if (file.handle < 0 && IsMissing()) return false;
-    struct stat info {};
+    struct stat info{};
     if (file.handle < 0 || fstat(file.handle, &info) != 0) Fail("read", path);
     bytes.resize(size_t(info.st_size));
     size_t filled = 0;
@@ -153,7 +153,7 @@ std::vector<FileInfo> Files::List(const std::string& folder) {
     if (!list && IsMissing()) return files;
     if (!list) Fail("list", folder);
     while (const dirent* entry = readdir(list)) {
-        struct stat info {};
+        struct stat info{};
         const std::string name = entry->d_name;
         if (name == "." || name == ".." || lstat((folder + "/" + name).c_str(), &info) != 0) continue;
         const int64_t ticks = info.st_mtim.tv_sec * TimeSpan::TicksPerSecond + info.st_mtim.tv_nsec / 100;

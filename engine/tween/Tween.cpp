@@ -398,7 +398,7 @@ Sequence& Sequence::InsertCallback(float atSeconds, Callback<void()> call) {
     }
 SETTING(SetEase, Ease ease, state->ease = ease; state->curve = nullptr)
 SETTING(SetEase, const Curve& curve, state->ease = Ease::Linear;
-        state->curve = curve.keys.size() < 2 ? nullptr : std::make_unique<Curve>(curve))
+    state->curve = curve.keys.size() < 2 ? nullptr : std::make_unique<Curve>(curve))
 SETTING(SetRelative, bool relative, state->isRelative = relative)
 SETTING(KeepWhenDone, , state->isKept = true)
 SETTING(SetTag, std::string tag, state->tag = std::move(tag))

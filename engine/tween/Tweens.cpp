@@ -136,8 +136,7 @@ static TweenState& Any(Callback<Vector4()> get, Callback<void(Vector4)> set, Vec
     return tween;
 }
 Tween& Tweens::Value(float from, float to, float seconds, Callback<void(float)> set) {
-    TweenState& tween = Any(
-        nullptr, [set = std::move(set)](Vector4 value) { set(value.x); }, Vector4(to), seconds);
+    TweenState& tween = Any(nullptr, [set = std::move(set)](Vector4 value) { set(value.x); }, Vector4(to), seconds);
     tween.hasGivenStart = true;
     tween.from = Vector4(from);
     return tween.handle;
@@ -160,10 +159,7 @@ Tween& Tweens::To(Callback<Vector3()> get, Callback<void(Vector3)> set, Vector3 
 Tween& Tweens::To(Callback<Color()> get, Callback<void(Color)> set, Color to, float seconds) {
     const auto pack = [](Color color) { return Vector4(color.r, color.g, color.b, color.a); };
     return Any([get = std::move(get), pack] { return pack(get()); },
-        [set = std::move(set)](Vector4 value) {
-            set({value.x, value.y, value.z, value.w});
-        },
-        pack(to), seconds)
+        [set = std::move(set)](Vector4 value) { set({value.x, value.y, value.z, value.w}); }, pack(to), seconds)
         .handle;
 }
 

@@ -44,7 +44,7 @@ static std::string Hindrance(Object* object, Vector2* point = nullptr) {
     if (const RectTransform* rect = RectTransform::Of(object); rect && rect->ToLocal(middle).x == RectTransform::Unset)
         return "it has no size yet";
     for (const Mask* mask = object->GetInParents<Mask>(); mask;
-         mask = mask->object->Parent() ? mask->object->Parent()->GetInParents<Mask>() : nullptr)
+        mask = mask->object->Parent() ? mask->object->Parent()->GetInParents<Mask>() : nullptr)
         if (const RectTransform* view = RectTransform::Of(mask->object); view && !view->Contains(middle))
             return mask->object->Path() + " doesn't show it now";
     for (const Object* above : ElementsUnder(middle, false, object)) {

@@ -22,7 +22,7 @@ const MetaLevelColor* MetaLevel::GroundInUse() {
 }
 
 template <class Entry, class Key>
-static const Entry* Find(const std::vector<Entry>& table, Key Entry::*key, Key wanted) {
+static const Entry* Find(const std::vector<Entry>& table, Key Entry::* key, Key wanted) {
     const auto found =
         std::find_if(table.begin(), table.end(), [&](const Entry& entry) { return entry.*key == wanted; });
     return found == table.end() ? nullptr : &*found;
@@ -30,7 +30,7 @@ static const Entry* Find(const std::vector<Entry>& table, Key Entry::*key, Key w
 
 // An unknown colour takes the table's first entry.
 template <class Entry, class Key>
-static const Material* MaterialIn(const std::vector<Entry>& table, Key Entry::*key, Key wanted) {
+static const Material* MaterialIn(const std::vector<Entry>& table, Key Entry::* key, Key wanted) {
     const Entry* entry = Find(table, key, wanted);
     return entry ? entry->mat : table.empty() ? nullptr : table.front().mat;
 }

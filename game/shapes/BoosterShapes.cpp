@@ -55,7 +55,7 @@ static NamedMesh stashTray("stash tray", [](MeshBuilder& mesh) {
 static NamedMesh maniaMachine("mania machine", [](MeshBuilder& mesh) {
     mesh.Add(Basin(.76f, .32f, .8f, .3f));
     mesh.Add(Loft(.79f, .79f, .34f, {{.02f, .66f}, {0, .85f, .05f}, {.13f, .85f, .04f}, {.14f, .7f}}, {.steps = 7})
-                 .Wear(lilacWhite));
+            .Wear(lilacWhite));
     mesh.Add(Cylinder(.24f, .5f, .03f).Wear(darkSteel), At(0, .4f, -.7f, -Pi / 2));
     mesh.Add(Cylinder(.3f, .16f, .05f).Wear(gold), At(0, .4f, -1.12f, -Pi / 2));
     mesh.Add(Cylinder(.2f, .02f, .005f).Wear(Material(0x26356f, -1, 0)), At(0, .4f, -1.275f, -Pi / 2));

@@ -302,7 +302,7 @@ static NamedMesh curtainDisc("curtain disc", [](MeshBuilder& mesh) {  // at 0 .7
 // ---- traffic light: lamps lie at z .3, 0 and -.3 of its plate; all of it tilted to the eye
 static NamedMesh trafficLight("traffic light", [](MeshBuilder& mesh) {
     mesh.Add(Loft(.265f, .535f, .185f, {{0, 0}, {0, .10f, .03f}, {.06f, .10f}}, {.cap = true})
-                 .Wear(Material(white, 0xaab7d8)));
+            .Wear(Material(white, 0xaab7d8)));
     mesh.Add(Loft(.23f, .50f, .15f, {{.03f, 0}, {0, .03f, .02f}, {0, .16f, .05f}, {.06f, .18f}}, {.cap = true}));
     for (int k = -1; k <= 1; ++k)
         mesh.Add(Tube(ArcXZ(0, 0, .15f, Pi, 2 * Pi, 12), .03f, {.sides = 8}).Wear(Material(0x262d58, -1, .3f)), 0, .21f,
@@ -346,7 +346,7 @@ static NamedMesh elevator("elevator", [](MeshBuilder& mesh) {
     mesh.Add(
         Loft(.555f, .555f, .21f, {{0, 0}, {0, .09f, .035f}, {.075f, .09f, .03f}, {.085f, 0, 0, .3f}}, {.steps = 7}));
     mesh.Add(Loft(.48f, .48f, .14f, {{0, .012f, 0, .5f}, {.05f, .012f, 0, .8f}}, {.steps = 7, .cap = true})
-                 .Wear(Material(0x303a6b, -1, 0)));
+            .Wear(Material(0x303a6b, -1, 0)));
     for (const float x : {-.50f, .50f})
         for (const float z : {-.50f, .50f}) {
             mesh.Add(Tube({{x, .04f, z}, {x, .62f, z}}, .042f, {.sides = 8}));

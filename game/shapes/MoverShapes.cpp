@@ -13,7 +13,7 @@ static MeshBuilder UpSign() {
     const Material ink(0x7a3f00, -1, 0);
     for (const float z : {-.045f, .055f})
         sign.Add(Tube({{-.09f, .055f, z + .04f}, {0, .055f, z - .05f}, {.09f, .055f, z + .04f}}, .025f, {.sides = 6})
-                     .Wear(ink));
+                .Wear(ink));
     return sign;
 }
 

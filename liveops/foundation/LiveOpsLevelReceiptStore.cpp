@@ -107,7 +107,7 @@ void Save(const StoreData& journal) {
 }
 
 void FillEmpty(Identity& identity, const Identity& from) {
-    for (std::string Identity::*part : {&Identity::accountId, &Identity::environment, &Identity::deviceFingerprint})
+    for (std::string Identity::* part : {&Identity::accountId, &Identity::environment, &Identity::deviceFingerprint})
         if ((identity.*part).empty()) identity.*part = from.*part;
 }
 

@@ -102,8 +102,7 @@ void LiveOpsRewardReceiptStore::Save(const LiveOpsRewardReceipt& receipt) {
 }
 
 bool LiveOpsRewardReceiptStore::TryGrant(LiveOpsRewardReceipt& receipt, const Callback<void()>& grant) {
-    return LiveOpsRewardDelivery::TryGrant(
-        &receipt, receipt.entitlementConfirmed, [&] { Save(receipt); }, grant);
+    return LiveOpsRewardDelivery::TryGrant(&receipt, receipt.entitlementConfirmed, [&] { Save(receipt); }, grant);
 }
 
 }

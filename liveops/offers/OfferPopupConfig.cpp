@@ -40,7 +40,7 @@ const EndlessOfferDefinition* OfferPopupConfig::GetCurrentEndlessDefinition() co
     return endlessOffer.IsAvailable() ? &endlessOffer : nullptr;
 }
 
-static int OfEndless(const OfferPopupConfig& config, int EndlessOfferDefinition::*value, int withoutChain) {
+static int OfEndless(const OfferPopupConfig& config, int EndlessOfferDefinition::* value, int withoutChain) {
     const EndlessOfferDefinition* chain = config.GetCurrentEndlessDefinition();
     return chain ? chain->*value : withoutChain;
 }

@@ -173,7 +173,7 @@ private:
     }
 
     template <class Service, class Method, class... Arguments>
-    void Action(const std::string& label, Method Service::*method, Arguments... arguments) {
+    void Action(const std::string& label, Method Service::* method, Arguments... arguments) {
         screen->Button(label, [=, this] {
             if (Service* service = Service::instance) (service->*method)(arguments...);
             screen->RefreshWidgets();

@@ -71,7 +71,7 @@ TEST_CASE("secrets are kept over restarts, unreadable for others and on other ph
     FileKeychain(folder.path).SetString("token", "open sesame");
     CHECK(FileKeychain(folder.path).GetString("token", "") == "open sesame");
     for (const FileInfo& file : Files::List(folder.path)) {
-        struct stat status {};
+        struct stat status{};
         REQUIRE(stat((folder.path + "/" + file.name).c_str(), &status) == 0);
         CHECK((status.st_mode & 0777) == 0600);
         CHECK(Files::Read(folder.path + "/" + file.name).find("sesame") == std::string::npos);

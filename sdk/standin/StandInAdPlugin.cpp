@@ -42,6 +42,6 @@ void StandInAdPlugin::ReportLater(std::vector<std::string> eventNames) const {
         for (const std::string& name : eventNames)
             onEvent(JsonValue::Object({{"name", name}, {"isSuccessfullyInitialized", true}, {"revenue", revenue},
                                           {"creativeId", "stand-in"}, {"rewardUser", rewardUser}})
-                        .ToText());
+                    .ToText());
     });
 }

@@ -66,7 +66,7 @@ public:
         }
         std::puts(Format("{0} {1} {2} {3}{4}", manager.isSuccess ? "won" : "lost", time, longestWait,
             float(inVain) / float(std::max(looks, 1)), taps)
-                      .c_str());
+                .c_str());
     }
 
 private:

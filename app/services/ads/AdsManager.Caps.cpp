@@ -11,7 +11,7 @@ constexpr const char* dateKey = "LastRVDate";
 
 struct StoredCounter {
     const char* key;
-    int AdsManager::*count;
+    int AdsManager::* count;
 };
 constexpr StoredCounter counters[] = {
     {"ShownBoosterRVCount", &AdsManager::shownBoosterRVCount},
@@ -21,7 +21,7 @@ constexpr StoredCounter counters[] = {
     {"ShownFailBoosterRVCount", &AdsManager::shownFailBoosterRVCount},
 };
 
-int Cap(int RemoteValues::*cap) {
+int Cap(int RemoteValues::* cap) {
     return InitializeManager::instance ? InitializeManager::instance->remoteValues.*cap : 0;
 }
 bool HasRoom(int count, int cap) { return cap < 1 || count < cap; }

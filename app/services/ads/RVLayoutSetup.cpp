@@ -29,7 +29,7 @@ void RVLayoutSetup::SetDiscount() {
         .AppendCallback([this] { Wear(true); })
         .Append(Tweens::Scale(background->object, 1, 0.3f).SetEase(Ease::OutBack))
         .Append(UiMoves::AnchoredMove(discountArea, {discountArea->AnchoredPosition().x, 50}, 0.5f)
-                    .SetEase(Ease::OutBounce))
+                .SetEase(Ease::OutBounce))
         .SetUnscaled()
         .SetTarget(this);
 }

@@ -39,7 +39,7 @@ public:
     }
 
     void Step() {
-        static constexpr void (EconomyHistory::*steps[])() = {&EconomyHistory::Disturb, &EconomyHistory::Disturb,
+        static constexpr void (EconomyHistory::* steps[])() = {&EconomyHistory::Disturb, &EconomyHistory::Disturb,
             &EconomyHistory::Buy, &EconomyHistory::BuyOnTwoPhones, &EconomyHistory::Kill,
             &EconomyHistory::KillWhileASaveIsUnderWay, &EconomyHistory::TakeAnotherPhone,
             &EconomyHistory::TakeAnotherPhone, &EconomyHistory::OtherPhoneEarns, &EconomyHistory::Give,

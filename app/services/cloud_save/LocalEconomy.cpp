@@ -25,7 +25,7 @@ namespace VroskTemplate::NakamaIntegration {
 
 static constexpr struct {
     const char* key;
-    int EconomySnapshot::*count;
+    int EconomySnapshot::* count;
 } Boosters[] = {{"ExtraSlotCount", &EconomySnapshot::extraSlot},
     {"MoveBlockedBucketCount", &EconomySnapshot::moveBlockedBucket},
     {"FillABucketCount", &EconomySnapshot::fillABucket}, {"ShuffleBoosterCount", &EconomySnapshot::shuffle},

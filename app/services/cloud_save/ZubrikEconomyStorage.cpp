@@ -87,7 +87,7 @@ bool EconomySnapshot::IsValid() const {
 
 // ---- what can be counted
 
-static constexpr int EconomySnapshot::*Counts[] = {&EconomySnapshot::coins, &EconomySnapshot::extraSlot,
+static constexpr int EconomySnapshot::* Counts[] = {&EconomySnapshot::coins, &EconomySnapshot::extraSlot,
     &EconomySnapshot::moveBlockedBucket, &EconomySnapshot::fillABucket, &EconomySnapshot::shuffle,
     &EconomySnapshot::stash, &EconomySnapshot::mania};
 static constexpr size_t EndlessLives = std::size(Counts), StarterBundle = EndlessLives + 1,

@@ -149,7 +149,7 @@ std::optional<ProductReward> IAPManager::BuildBuyAllMasterVisualSnapshot() const
     ProductReward sum{.productId = OfferIapIds::BuyAllMaster};
     for (const char* tierId : {OfferIapIds::BuyAll1, OfferIapIds::BuyAll2, OfferIapIds::BuyAll3}) {
         const ProductReward tier = GetProductReward(tierId).value_or(ProductReward());
-        for (int ProductReward::*amount :
+        for (int ProductReward::* amount :
             {&ProductReward::coinAmount, &ProductReward::extraSlotAmount, &ProductReward::moveBlockedBucketAmount,
                 &ProductReward::fillABucketAmount, &ProductReward::lifeMinute})
             sum.*amount = AddCount(sum.*amount, tier.*amount);

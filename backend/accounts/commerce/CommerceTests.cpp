@@ -207,7 +207,7 @@ TEST_CASE("an answer that breaks the contract is a failed request, never a good 
     wire::ValidateStripeReceiptResp validation;
     game.AnswerWith("InAppPurchase/ValidateStripeReceipt", validation);
     CHECK(Outcome(game.iap.ValidateStripeReceipt("id"))
-              .starts_with("RequestFailed: Server returned a receipt-validation response with no"));
+            .starts_with("RequestFailed: Server returned a receipt-validation response with no"));
     CHECK(Contains(game.Problems(), "Error validating stripe receipt"));
     validation.mutable_validation_response_data()->set_status(wire::ValidationResponseData::ValidationStatus(4));
     game.AnswerWith("InAppPurchase/ValidateStripeReceipt", validation);
@@ -219,7 +219,7 @@ TEST_CASE("an answer that breaks the contract is a failed request, never a good 
     wire::ConsumableInventoryItem& entry = (*sync.mutable_owned()->mutable_consumables())["key"];
     game.AnswerWith("Inventory/Sync", sync);
     CHECK(Outcome(game.inventory.SyncInventoryAsync())
-              .starts_with("RequestFailed: Server returned a consumable inventory item with no"));
+            .starts_with("RequestFailed: Server returned a consumable inventory item with no"));
     entry.mutable_item()->set_item_type_id("coin");
     game.AnswerWith("Inventory/Sync", sync);
     CHECK(ResultOf(game.inventory.SyncInventoryAsync()).Value().owned.consumables.at(0).itemTypeId == "coin");

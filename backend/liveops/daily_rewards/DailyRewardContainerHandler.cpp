@@ -131,9 +131,8 @@ Task<Outcome<T>> DailyRewardContainerHandler::ActAsync(
 
 Task<Outcome<DailyRewardClaimResult>> DailyRewardContainerHandler::ClaimAsync(
     std::string trackId, int stepNum, CancellationToken token) {
-    return ActAsync<DailyRewardClaimResult>("Daily Rewards claim was cancelled.", token, [=, this] {
-        return SendClaimAsync({containerId, trackId, stepNum}, token);
-    });
+    return ActAsync<DailyRewardClaimResult>("Daily Rewards claim was cancelled.", token,
+        [=, this] { return SendClaimAsync({containerId, trackId, stepNum}, token); });
 }
 
 Task<DailyRewardClaimResult> DailyRewardContainerHandler::SendClaimAsync(PendingClaim claim, CancellationToken token) {

@@ -137,8 +137,8 @@ TEST_CASE("arguments are checked before readiness, and nothing to do needs no se
     CHECK(ResultOf(inbox->ClaimGiftsAsync({"gift-1"})).Error().Code() == GiftsError::RequestFailed);
     game.backend.Hold(game.server.pending);
     CHECK(ResultOf(inbox->ClaimAllPendingAndGrantAsync(game.wallet, CancellationSource(0.1).Token()))
-              .Value()
-              ->wasCancelled);
+            .Value()
+            ->wasCancelled);
 }
 
 TEST_CASE("when it is switched on, the inbox is announced after a sign-in, but not to who has left") {

@@ -209,7 +209,7 @@ TEST_CASE("a call is repeated while that can help and its caller still wants it"
             attempt, [](int value) { return value > 0; }, {3, "Given up.", "Ask", delay, &LiveOpsRetry::IsTransient},
             caller.Token()));
         CHECK((result.IsSuccess() ? "value" : EnumName(result.Error().Code()) + ": " + result.Error().Message())
-                  .starts_with(one.outcome));
+                .starts_with(one.outcome));
         CHECK(made == one.attempts.size());
         CHECK(std::abs(DelayClock::Now() - start - one.seconds) < 0.15);
     }

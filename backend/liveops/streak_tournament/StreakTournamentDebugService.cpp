@@ -39,8 +39,7 @@ Done DebugService::RunMutationAsync(std::string containerId, CancellationToken t
 }
 
 Done DebugService::ResetAsync(std::string id, CancellationToken token) {
-    return RunMutationAsync(
-        id, token, [&] { return debugClient->ResetAsync(id, token); }, Effect::Reset);
+    return RunMutationAsync(id, token, [&] { return debugClient->ResetAsync(id, token); }, Effect::Reset);
 }
 Done DebugService::ClearLocalCacheAsync(std::string id, CancellationToken token) {
     return RunMutationAsync(id, token, nullptr, Effect::Reset);

@@ -133,7 +133,7 @@ std::vector<Ref<Grid>> RainbowMove::BuildPath(Vector2Int way) const {
     std::vector<Ref<Grid>> cells;
     Grid* cell;
     for (Vector2Int at = Vector2Int(_occupiedGrid->row, _occupiedGrid->column) + way;
-         LevelBase::instance->TryGetGrid(at, cell) && CanEnter(cell); at += way)
+        LevelBase::instance->TryGetGrid(at, cell) && CanEnter(cell); at += way)
         cells.push_back(cell);
     while (!cells.empty() && IsCarrierCell(cells.back())) cells.pop_back();
     return cells;
@@ -193,7 +193,7 @@ Routine RainbowMove::TumbleTo(Ref<Grid> cell) {
         Object* ring = circles[i];
         jumps.push_back(&Tweens::LocalJump(
             ring, {0, _circleStartLocalYs[_isReversed ? i : count - 1 - i], 0}, circleJumpPower, 1, circleJumpDuration)
-                             .SetEase(Ease::Linear));
+                .SetEase(Ease::Linear));
         Tweens::LocalRotatePastFull(
             ring, ring->LocalEuler() + Vector3(-360 * way.y, 0, 360 * way.x), circleJumpDuration)
             .SetEase(Ease::Linear);

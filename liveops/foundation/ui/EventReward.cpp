@@ -6,7 +6,7 @@
 #include "engine/ui/Sprite.h"
 #include "game/conveyor/boosters/ExtraSlotIconOverrideUtility.h"
 
-static constexpr int EventReward::*AmountOfKind[] = {&EventReward::coins, &EventReward::lifeMinutes,
+static constexpr int EventReward::* AmountOfKind[] = {&EventReward::coins, &EventReward::lifeMinutes,
     &EventReward::booster1, &EventReward::booster2, &EventReward::booster3};
 
 int EventReward::Of(EventRewardKind kind) const { return this->*AmountOfKind[int(kind)]; }

@@ -103,7 +103,7 @@ void Controller::Listen(bool isListening) {
 Routine Controller::CoRefreshOnceWhenDepsReady() {
     co_await NextFrame();
     for (int frames = 1; frames < 120 && !(LevelBase::instance && InitializeManager::instance && GameManager::instance);
-         frames++)
+        frames++)
         co_await NextFrame();
     UpdateCanvasVisibilityForSampleUi(true);
 }

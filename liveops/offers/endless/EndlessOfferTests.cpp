@@ -53,9 +53,7 @@ TEST_CASE("endless offer: a chain with any flaw is not offered") {
             "Every step needs a positive reward bundle without negative values."},
         {[](EndlessOfferDefinition& chain) { chain.steps[2].sku = OfferIapIds::Endless2; },
             "Paid steps must use sequential Endless1 through Endless6 SKUs."},
-        {[](EndlessOfferDefinition& chain) {
-             chain.steps[21] = {"x", "Free", "", {1}};
-         },
+        {[](EndlessOfferDefinition& chain) { chain.steps[21] = {"x", "Free", "", {1}}; },
             "Catalog must contain exactly six paid steps."},
     };
     for (const auto& [spoil, problem] : flaws) {

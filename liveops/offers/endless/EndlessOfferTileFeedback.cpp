@@ -77,7 +77,7 @@ void Feedback::StartShine() {
              .AppendInterval(_shinePause)
              .AppendCallback([this] { HideShine(); })
              .Append(UiMoves::AnchoredMove(_shineRect, {ShineReach(), _shineBasePosition.y}, _shineDuration)
-                         .SetEase(Ease::Linear))
+                     .SetEase(Ease::Linear))
              .Join(UiMoves::Fade(_shineCanvasGroup, 1, 0.08f))
              .AppendCallback([this] { _shineCanvasGroup->alpha = 0; })
              .SetLoops(-1)

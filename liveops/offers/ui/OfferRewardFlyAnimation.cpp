@@ -203,7 +203,7 @@ void Flight::PlayTargetArrivalScaleOnce(const Lane& lane) {
     target->SetLocalScale(isSound ? Lerp(now, rest, Clamp01(targetArrivalBlendToRest)) : rest);
     Tweens::NewSequence()
         .Append(Tweens::Scale(target, rest * targetArrivalScaleMultiplier, targetArrivalScaleUpDuration)
-                    .SetEase(Ease::OutSine))
+                .SetEase(Ease::OutSine))
         .Append(Tweens::Scale(target, rest, targetArrivalScaleDownDuration).SetEase(Ease::InOutCubic))
         .SetUnscaled()
         .SetTarget(target);

@@ -333,7 +333,7 @@ void GlimraRaceMainPanel::OnClaimShown() {
 
 // ---- for testers
 
-void GlimraRaceMainPanel::Hide(Ref<Object> GlimraRaceLayout::*popup) {
+void GlimraRaceMainPanel::Hide(Ref<Object> GlimraRaceLayout::* popup) {
     if (layout) (layout.Get()->*popup)->SetActive(false);
 }
 

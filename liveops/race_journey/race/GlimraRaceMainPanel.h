@@ -94,7 +94,7 @@ private:
     void OnDataUpdate(const GlimraRaceData& data);
     void CloseForAvailabilityLoss();
     void CloseAllPopups();
-    void Hide(Ref<Object> GlimraRaceLayout::*popup);
+    void Hide(Ref<Object> GlimraRaceLayout::* popup);
     void SetAlpha(float target, Callback<void()> onComplete = nullptr);
 
     Ref<GlimraRaceLayout> layout;

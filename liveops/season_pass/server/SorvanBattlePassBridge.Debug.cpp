@@ -42,10 +42,7 @@ Task<bool> Bridge::DebugResetAllAsync() {
 
 Task<bool> Bridge::DebugResetProgressAsync() {
     return RunDebugMutationAsync(
-        "Reset progress",
-        [](DebugService& server) {
-            return server.SetTokensAsync({{TokenBalanceKey, 0}});
-        },
+        "Reset progress", [](DebugService& server) { return server.SetTokensAsync({{TokenBalanceKey, 0}}); },
         &ResetProgress, [](const Data& data) { return ReadBalance(data, TokenBalanceKey) == 0; });
 }
 

@@ -113,7 +113,7 @@ bool PassCanvasController::TryShowClaimPopup() {
     }
     ResolvePopupVariantReferences();
     if (!Ref(battlePassFinishedClaimPopup->GetInChildren<BattlePassFinishedClaimPopupController>(true))
-             ->RefreshAndShow())
+            ->RefreshAndShow())
         return false;
     Ledger::MarkEndClaimPopupShownThisSession();
     Open(battlePassFinishedClaimPopup);

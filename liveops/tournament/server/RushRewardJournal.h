@@ -15,7 +15,7 @@ using RewardsByName = std::map<std::string, int>;
 // The server's name of each kind of reward.
 struct RewardName {
     const char* name;
-    int EventReward::*amount;
+    int EventReward::* amount;
 };
 constexpr RewardName RewardNames[] = {{"coin", &EventReward::coins}, {"extra_slot", &EventReward::booster1},
     {"move_blocked_bucket", &EventReward::booster2}, {"fill_bucket", &EventReward::booster3},

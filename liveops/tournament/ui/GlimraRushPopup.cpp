@@ -116,8 +116,8 @@ void GlimraRushPopup::FillRows() {
     for (const GlimraRushPlayer& player : displayedLeaderboard) {
         if (!player.isRealPlayer && bots == leaderboardRows.size())
             leaderboardRows.push_back(Need(LoadAsset<Template>("Rush/Row"))
-                                          .Create(leaderboardContent->object)
-                                          ->Get<GlimraRushLeaderboardRow>());
+                    .Create(leaderboardContent->object)
+                    ->Get<GlimraRushLeaderboardRow>());
         GlimraRushLeaderboardRow* row = player.isRealPlayer ? playerRow : leaderboardRows[bots++];
         row->object->SetActive(true);
         row->object->SetSiblingIndex(position++);
