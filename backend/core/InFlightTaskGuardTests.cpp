@@ -41,7 +41,7 @@ TEST_CASE("one run serves all who ask while it lasts, each scope for itself") {
     const Task<void> unscoped = guard.RunOrJoin(work);
     guard.Reset();
     CHECK_FALSE(guard.RunOrJoin(work) == unscoped);
-    CHECK_THROWS_WITH(guard.RunOrJoin("", nullptr), "A non-empty scope is required.");
+    CHECK_THROWS_WITH(guard.RunOrJoin("", nullptr).Forget(), "A non-empty scope is required.");
     const Task<void> broken = guard.RunOrJoin("bob", []() -> Task<void> { throw IOException("at once"); });
     pump();
     CHECK(broken.IsFailed());

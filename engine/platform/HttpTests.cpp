@@ -38,7 +38,8 @@ TEST_CASE("a request reaches its server and tells what came back") {
     CHECK(Await(Http::Head(server.address)).Header("Date") == "today");
     CHECK(Await(Http::Get(server.address + "/none")).status == 404);
     CHECK(Await(Http::Get(server.address + "/none")).body == "gone");
-    CHECK_THROWS_AS(Http::Send({.address = server.address, .headers = {{"a", "1\r\nb: 2"}}}), ArgumentException);
+    CHECK_THROWS_AS(
+        Http::Send({.address = server.address, .headers = {{"a", "1\r\nb: 2"}}}).Forget(), ArgumentException);
 }
 
 TEST_CASE("a request without an answer ends all the same") {

@@ -37,7 +37,8 @@ void ZubrikEconomyCoordinator::TryStartHydration(const Identity& identity) {
     if (!owner || owner == identity) local.ClearRecoveryPreferencesForDifferentLocalOwner(identity);
     if (owner == identity) LocalEconomy::SetLoggedOut(false);
     if (active && active != identity) {
-        readComplete = missingSnapshot = std::nullopt;
+        readComplete.reset();
+        missingSnapshot.reset();
         retry.Reset();
         isReady = areCloudWritesAllowed = isBackupConfirmed = isLedgerFromNewerGame = isCheckpointPending = false;
     }

@@ -30,7 +30,7 @@ public:
     }
 
 private:
-    const LogCategory& ads = DravikLog("Ads");
+    LogCategory& ads = DravikLog("Ads");
 };
 
 class SdkContext final : public IYeltAppContextProvider {
