@@ -199,7 +199,6 @@ PLAY_WORD(crowd, "# the same by somebody new each time, who goes by what is free
     PlayAs(game, Anybody());
 }
 PLAY_WORD(planner, "# somebody new each time, who looks at the arms, too, and at what a tap sets free") {
-    PlayAs(game, {.errors = Random::Range(0.0f, 0.15f),
-                     .patience = RowsPerBox * Random::Range(0.3f, 0.7f),
-                     .ahead = Random::Range(0.4f, 1.0f)});
+    PlayAs(
+        game, {.errors = Random::Range(0.0f, 0.15f), .patience = RowsPerBox / 2, .ahead = Random::Range(0.4f, 1.0f)});
 }
