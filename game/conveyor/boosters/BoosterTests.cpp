@@ -1,4 +1,6 @@
 #include "app/startup/InitializeManager.h"
+#include "engine/input/Input.h"
+#include "engine/platform/Display.h"
 #include "engine/render/Camera.h"
 #include "engine/scene/Scenes.h"
 #include "engine/ui/CanvasGroup.h"
@@ -180,6 +182,7 @@ TEST_CASE("a blocked bucket is moved for one booster, and lets go of what it car
         game.Press(MoveBlockedBucket);
         CHECK(taken->clickableBoosterParticle->IsActive());
         CHECK_FALSE(At(1, 2)->clickableBoosterParticle->IsActive());
+        InputSource::PointerDown(1, Display::Size() * Vector2(0.5f, 0.15f));    // a thumb that rests beside the board
         game.Tap("1 2");                        // ice can't be taken: the choice goes on
         CHECK(Count(MoveBlockedBucket) == 3);
         game.Tap("1 0");
