@@ -112,6 +112,7 @@ StreakTournamentStreakLossResult Handler::RecordStreakLoss() {
     if (!IsRaceRunning()) return {NoActiveRace};
 
     lossCount++;
+    data->race->isStreakBroken = true;
     data->race->currentMultiplierStep = 0;
     const int multiplier = data->race->GetMultiplierValue();
     PersistAndNotify(data);

@@ -33,7 +33,8 @@ const StreakTournamentMilestone* StreakTournamentRaceData::FindMilestone(int mil
 
 void StreakTournamentRaceData::RaiseTo(const StreakTournamentRaceData& other) {
     progress = std::max(progress, other.progress);
-    currentMultiplierStep = std::max(currentMultiplierStep, other.currentMultiplierStep);
+    if (!isStreakBroken) currentMultiplierStep = std::max(currentMultiplierStep, other.currentMultiplierStep);
+    isStreakBroken |= other.isStreakBroken;
     lastClaimedMilestoneNum = std::max(lastClaimedMilestoneNum, other.lastClaimedMilestoneNum);
 }
 

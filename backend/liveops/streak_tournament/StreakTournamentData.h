@@ -62,6 +62,7 @@ struct StreakTournamentRaceData {
     std::map<std::string, StreakTournamentProgressItem> progressItems;
     std::vector<int> streakMultipliers;
     std::vector<StreakTournamentLeaderboardRankReward> leaderboardRewards;
+    bool isStreakBroken = false;  // since it was loaded, so that no older step comes back; not stored
 };
 
 struct StreakTournamentData {
