@@ -43,12 +43,11 @@ void Handler::ApplyClientSyncResult(const LavaQuestClientSyncResult& answer, con
         Log().InfoFormat("Sync returned {0} for '{1}': dropping local run, awaiting re-Start.", EnumName(answer.status),
             containerId);
         DropLocalRun();
-    } else {
-        Log().InfoFormat("Sync returned {0} for '{1}': keeping local run (advanced past pushed RunId={2} / {3}).",
-            EnumName(answer.status), containerId, pushed->runId, EnumName(pushed->runStatus));
-        if (!answer.data || !answer.data->run) return;
+        return ApplyServerSnapshot(answer.data, false);  // where the server counts anew, a new run may have its number
     }
-    ApplyAnswer(answer.data, false, pushed, dropsAtCall);
+    Log().InfoFormat("Sync returned {0} for '{1}': keeping local run (advanced past pushed RunId={2} / {3}).",
+        EnumName(answer.status), containerId, pushed->runId, EnumName(pushed->runStatus));
+    if (answer.data && answer.data->run) ApplyAnswer(answer.data, false, pushed, dropsAtCall);
 }
 
 // It stays when it was started, or resurrected, while the sync was away.

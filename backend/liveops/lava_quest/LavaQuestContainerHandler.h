@@ -102,7 +102,7 @@ private:
     Task<StartOutcome> StartAsyncCoreAsync(CancellationToken token);
 
     std::optional<int> droppedRunId;  // the last run that the server had ended
-    int dropCount = 0;
+    int dropCount = 0;  // by which a call knows that a run ended while it was away
     bool warnedInferredQuestLengthFromCurve = false, warnedUnresolvableQuestLength = false;
     bool cooldownEstimateIsServerAuthoritative = false;
     bool postDefeatCooldownElapsedConfirmed = false;  // by a snapshot
