@@ -16,6 +16,7 @@ namespace Nakama {
 
 // The refresh token first: it alone gets the session back.
 void NakamaAuthenticationHandler::SaveTokens(const std::string& accessToken, const std::string& refreshToken) {
+    if (!recoveryDeviceAuthBlock.expired()) return;  // the logout that is under way clears them
     keychainService->SetString(RefreshTokenKey, refreshToken);
     keychainService->SetString(TokenKey, accessToken);
 }

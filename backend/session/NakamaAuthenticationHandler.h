@@ -87,6 +87,7 @@ public:
     void ReplaceSession(SessionPtr newSession);  // installs it and tells nobody
 
     void Logout(bool resetDeviceIdentity);
+    void ClearStoredTokens();
     void Reset();  // forgets the start; session and stored tokens stay
     void Close();  // for good: every start and sign-in, present or later, ends as cancelled
 
@@ -113,7 +114,7 @@ public:
     // Runs startReplay with the session's token if that session is installed; true when it still is afterwards.
     bool TryStartSessionReplay(
         const SessionPtr& expectedSession, const SessionRecoveryInterceptor::ReplayStart& startReplay);
-    // While a copy of the answer lives, a recovery doesn't sign the device in.
+    // For a logout: while a copy of the answer lives, a recovery doesn't sign the device in, and no tokens are stored.
     [[nodiscard]] std::shared_ptr<void> BlockRecoveryDeviceAuthFallback();
     void SetRecoveryDispatchTimeoutForTests(int milliseconds) { recoveryDispatchTimeoutMs = milliseconds; }
 
@@ -178,7 +179,6 @@ private:
 
     // .Install.cpp
     void SaveTokens(const std::string& accessToken, const std::string& refreshToken);
-    void ClearStoredTokens();
     void Install(SessionPtr newSession, bool ownsAnnouncement);
     void SwapForCopy(Nakama::Session copy);
     void DropSession();
