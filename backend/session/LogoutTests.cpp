@@ -130,17 +130,17 @@ TEST_CASE("who logs out for good isn't signed in again, also after a restart, un
 }
 
 TEST_CASE("a logout ends a start wherever that waits") {
-    for (const char* method : {"Echo", "SessionRefresh", "AuthenticateDevice", "a hook"}) {
-        CAPTURE(method);
+    for (const std::string place : {"Echo", "SessionRefresh", "AuthenticateDevice", "a hook"}) {
+        CAPTURE(place);
         SessionTest game;
         game.backend.tokenSeconds = 60;
-        if (method == std::string("SessionRefresh")) {
+        if (place == "SessionRefresh") {
             game.SignIn();
             game.Restart();
         }
         const TaskSource<void> hook;
-        game.listener->hook = [hook] { return hook.Task(); };
-        game.backend.HoldAnswer(method);
+        if (place == "a hook") game.listener->hook = [hook] { return hook.Task(); };
+        else game.backend.HoldAnswer(place);
         const auto start = game.api->InitializeAsync();
         CHECK_FALSE(Ends(start, 1));
         game.listener->Heard();

@@ -205,12 +205,12 @@ TEST_CASE("without the settings file of one module the whole account doesn't sta
 }
 
 TEST_CASE("a shutdown ends a start wherever that waits, and nothing signs in after it") {
-    for (const char* method : {"the network", "Echo", "AuthenticateDevice", "the back-off"}) {
-        CAPTURE(method);
+    for (const std::string place : {"the network", "Echo", "AuthenticateDevice", "the back-off"}) {
+        CAPTURE(place);
         SessionTest game;
-        StandIns::SetOnline(method != std::string("the network"));
-        if (method == std::string("the back-off")) game.backend.Refuse("AuthenticateDevice", StatusCode::Unavailable);
-        game.backend.HoldAnswer(method);
+        if (place == "the network") StandIns::SetOnline(false);
+        else if (place == "the back-off") game.backend.Refuse("AuthenticateDevice", StatusCode::Unavailable);
+        else game.backend.HoldAnswer(place);
         const auto start = game.api->InitializeAsync();
         CHECK_FALSE(Ends(start, 0.5));
         ShutDown(*RunningPackage());

@@ -26,11 +26,19 @@ void StandInBackend::OnBytes(const std::string& method, Callback<std::string(con
     handlers[FullMethod(method)] = std::move(handler);
 }
 
+std::string StandInBackend::Served(const std::string& method) const {
+    const std::string full = FullMethod(method);
+    if (!handlers.contains(full)) throw ArgumentException("The stand-in server has no method " + full);
+    return full;
+}
+
 std::vector<ReceivedCall> StandInBackend::Calls(const std::string& method) const {
     std::lock_guard guard(lock);
+    if (method.empty()) return calls;
+    const std::string full = Served(method);
     std::vector<ReceivedCall> found;
     for (const ReceivedCall& call : calls)
-        if (method.empty() || call.method == FullMethod(method)) found.push_back(call);
+        if (call.method == full) found.push_back(call);
     return found;
 }
 
@@ -44,20 +52,20 @@ void StandInBackend::TellAccountDeleted(const std::string& userId) {
 
 void StandInBackend::Refuse(const std::string& method, StatusCode code, std::string detail, int times) {
     std::lock_guard guard(lock);
-    mishaps[FullMethod(method)] = {{code, std::move(detail)}, times};
+    mishaps[Served(method)] = {{code, std::move(detail)}, times};
 }
 void StandInBackend::LoseAnswer(const std::string& method, int times) {
     std::lock_guard guard(lock);
-    mishaps[FullMethod(method)] = {{StatusCode::Unavailable, "The connection was lost."}, times, true};
+    mishaps[Served(method)] = {{StatusCode::Unavailable, "The connection was lost."}, times, true};
 }
 void StandInBackend::AnswerWithoutMessage(const std::string& method) { Refuse(method, StatusCode::OK); }
 void StandInBackend::Hold(const std::string& method) {
     std::lock_guard guard(lock);
-    holds[FullMethod(method)] = false;
+    holds[Served(method)] = false;
 }
 void StandInBackend::HoldAnswer(const std::string& method) {
     std::lock_guard guard(lock);
-    holds[FullMethod(method)] = true;
+    holds[Served(method)] = true;
 }
 void StandInBackend::Disturb(const std::string& method, RandomStream& chance) {
     switch (chance.Range(0, 4)) {

@@ -130,6 +130,8 @@ private:
         int times = 1;
         bool isCarriedOut = false;
     };
+    // Its full name. Throws for one that nobody serves: to hold, refuse or count its calls would test nothing.
+    std::string Served(const std::string& method) const;
     Outcome Answer(ReceivedCall call);
     std::string CarryOut(ReceivedCall& call);
     std::string CheckCredentials(const ReceivedCall& call) const;
