@@ -43,6 +43,7 @@ public:
     struct LedgerFile {
         int seasonIndex = 0, hadPremium = 0;
         std::vector<TierRow> tiersFree, tiersPremium;
+        std::string table;                      // a hash of the one that they are of
 
         bool IsEmpty() const { return tiersFree.empty() && tiersPremium.empty(); }
     };

@@ -13,7 +13,6 @@
 #include "liveops/season_pass/PassProgression.h"
 #include "liveops/season_pass/PassPurchaseManager.h"
 #include "liveops/season_pass/PassTimer.h"
-#include "liveops/season_pass/server/PassSeasonTimingSave.h"
 #include "liveops/season_pass/server/SorvanBattlePassBridge.h"
 #include "sdk/DravikServices.h"
 
@@ -117,15 +116,6 @@ void PassServerMode::ReportNewTokens() {
 }
 
 // ---- claims
-
-bool PassServerMode::HasOutlivedItsTable(int season) {
-    PassSeasonTimingSave::Record saved;
-    if (!IsOn() || !PassTimer::instance || !PassSeasonTimingSave::TryLoad(season, saved)) return false;
-    const PassTimer* timer = PassTimer::instance.Get();
-    const bool hasEnded = season != timer->CurrentSeasonIndex() ||
-                          PassTimer::GetCurrentTimestamp() >= timer->GetSeasonEndTimestamp(season);
-    return hasEnded && saved.backendInstanceId != Bridge::InstanceOfTable();
-}
 
 bool PassServerMode::MayClaim(int tier, bool isPremium) {
     if (!FollowsServer()) return !Bridge::HasContainer() || Bridge::IsReady();  // it may have been claimed elsewhere

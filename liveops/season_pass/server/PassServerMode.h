@@ -18,7 +18,6 @@ public:
     static void OnSeasonAboutToInitialize();  // the remote settings are applied
 
     static std::optional<int> CountWin(int level, int difficulty);  // its tokens; none: the local pass gives them
-    static bool HasOutlivedItsTable(int season);  // it has ended, and the tiers at hand are those of another
     static bool MayClaim(int tier, bool isPremium);
     // Only when the reward is saved: a claim that the server knows of is never paid again.
     static void ReportClaim(int tier, bool isPremium);

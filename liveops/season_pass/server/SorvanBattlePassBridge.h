@@ -63,7 +63,6 @@ public:
         const Data& data, const std::string& trackId, int season, bool premium, bool& reported);
     static void TryApplySnapshotMaxLives();
 
-    static std::string InstanceOfTable() { return state->_appliedConfigBackendInstanceId; }  // empty: the local one
     static int ConfiguredTokensEasy() { return state->_tokensEasy; }
     static int ConfiguredTokensMedium() { return state->_tokensMedium; }
     static int ConfiguredTokensHard() { return state->_tokensHard; }

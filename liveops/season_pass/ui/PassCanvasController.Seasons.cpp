@@ -186,6 +186,7 @@ void PassCanvasController::CloseBattlePassFinishedPopup() {
     if (BattlePassFinishedClaimPopupController::HasUnclaimedRewards())
         Ledger::ScheduleEndClaimPopupAfterNextAppRestart();
     else {
+        PassUnclaimedAtEndSave::Clear();        // it may hold rewards of the next season's table
         Ledger::ClearPendingEndClaimSeason();
         Ledger::ClearScheduleEndClaimPopupAfterRelaunch();
         Ledger::TakeUpEarlierSeason();
