@@ -224,6 +224,7 @@ private:
     bool CompletePendingOfferReward(const std::string& productId);
 
     // IAPManager.Restore.cpp
+    Routine TellWhatIsRestored();
     bool TrySettleRestoration(const Purchase& purchase, const Validation& validation, const std::string& key);
 
     // IAPManager.Grants.cpp

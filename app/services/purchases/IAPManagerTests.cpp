@@ -305,6 +305,26 @@ TEST_CASE("purchase: an offer that was paid back or refused before its claim doe
     CHECK(game.Store().BuyProduct(OfferIapIds::PoMid));
 }
 
+TEST_CASE("purchase: only what was restored is called so") {
+    PurchaseTest game;
+    std::string told = "No purchases to restore";
+    SUBCASE("nothing was ever bought") {}
+    SUBCASE("the receipts are refused") {
+        REQUIRE(game.Buy(ProductCatalogue::NoAds));
+        for (PreferenceFile* file : {&Preferences::File(), &Preferences::Backup()})
+            file->DeleteKey(IAPManager::RewardedTransactionIdsKey);
+        Preferences::Save();
+        Preferences::Backup().Save();
+        game.End(true);
+        game.Do("validator refuse");
+        game.Arrive();
+        told = "Purchases couldn't be restored";
+    }
+    game.Do("press Tabs/Settings");
+    game.Do("press \"Restore purchases\"");
+    CHECK(game.RunUntil("visible \"" + told + "\"", 1));
+}
+
 TEST_CASE("purchase: after a new installation what was bought for good comes back, without its coins") {
     PurchaseTest game;
     REQUIRE(game.Buy("noadspopup_zubrik"));
