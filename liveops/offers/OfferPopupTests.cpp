@@ -369,27 +369,18 @@ TEST_CASE("offers: Buy All shows a saving only where there is one") {
     using Comparison = OfferPopupComparisonPrice;
     const struct {
         double master;
-        const char *tierCode, *masterCode;
-        bool saves;
-    } cases[] = {{4.99, "usd", "USD", true}, {5.97, "USD", "USD", false}, {4.99, "USD", "EUR", false},
-        {4.99, "US1", "US1", false}, {4.99, "EURO", "EURO", false}};
+        const char *tierCode, *masterCode, *shown;
+    } cases[] = {{4.99, "usd", "USD", "$5.97"}, {5.97, "USD", "USD", ""}, {4.99, "USD", "EUR", ""},
+        {4.99, "US1", "US1", ""}, {4.99, "EURO", "EURO", ""}, {4.99, "abc", "ABC", "ABC 5.97"}};
     for (const auto& each : cases) {
-        const auto tier = [&](double price) { return *Comparison::FromStore({price, each.tierCode}); };
+        const auto tier = [&](double price) { return *Comparison::FromStore(price, each.tierCode); };
         int64_t total = 0;
-        CHECK(Comparison::TryCalculate({tier(0.99), tier(1.99), tier(2.99)},
-                  *Comparison::FromStore({each.master, each.masterCode}), total) == each.saves);
+        const bool saves = Comparison::TryCalculate(
+            {tier(0.99), tier(1.99), tier(2.99)}, *Comparison::FromStore(each.master, each.masterCode), total);
+        CHECK((saves ? Comparison::Format(total, each.tierCode) : "") == each.shown);
     }
-    for (const double unusable : {0.0, -1.0, 1e30, double(NAN)}) CHECK(!Comparison::FromStore({unusable, "USD"}));
-
-    const struct {
-        double master, sum;
-        const char *masterText, *sumText;
-    } texts[] = {{4.99, 5.97, "$4.99", "$5.97"}, {4.99, 5.97, "4,99 €", "5,97 €"}, {9900, 12300, "₩9,900", "₩12,300"},
-        {1234.5, 2345, "1 234,50 zł", "2 345,00 zł"}, {990, 1290, "990 Ft", "1290 Ft"},
-        {0.999, 1.5, "KWD 0.999", "KWD 1.500"}, {8, 9.9, "S/ 8.00", "S/ 9.90"}, {4.99, 5.97, "٤٫٩٩", "ABC 5.97"}};
-    for (const auto& each : texts)
-        CHECK(Comparison::Format(std::llround(each.sum * 1e6),
-                  *Comparison::FromStore({each.master, "abc", each.masterText})) == each.sumText);
+    for (const double unusable : {0.0, -1.0, 1e30, double(NAN)}) CHECK(!Comparison::FromStore(unusable, "USD"));
+    CHECK(Comparison::Format(12'300'000'000, "KRW") == "₩12,300");
 
     game.GoTo("07");
     for (const bool isComplete : {true, false}) {           // without one of the packs the others cost less anyway

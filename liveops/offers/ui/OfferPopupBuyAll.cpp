@@ -73,7 +73,7 @@ void OfferPopupBuyAll::RefreshMasterLabel() {
 static bool TryReadPrice(const std::string& productId, Comparison::Price& price) {
     if (!IAPManager::Instance->BringsAnything(productId)) return false;
     const auto info = MavrinPurchasing::GetLocalizedProductPriceInfo(productId);
-    const auto usable = info ? Comparison::FromStore(*info) : std::nullopt;
+    const auto usable = info ? Comparison::FromStore(info->price, info->isoCurrencyCode) : std::nullopt;
     if (usable) price = *usable;
     return usable.has_value();
 }
@@ -89,7 +89,8 @@ void OfferPopupBuyAll::RefreshComparisonPrice() {
     int64_t total = 0;
     const bool isShown = hasPrices && Comparison::TryCalculate(tiers, master, total);
     Offers::SetActive(_comparisonPriceRoot, isShown);
-    if (_comparisonPriceText) _comparisonPriceText->SetText(isShown ? Comparison::Format(total, master) : "");
+    if (_comparisonPriceText)
+        _comparisonPriceText->SetText(isShown ? Comparison::Format(total, tiers[0].currencyCode) : "");
     Offers::ApplyFont(_comparisonPriceText);
 }
 
