@@ -261,6 +261,14 @@ TEST_CASE("what holds or waits copes with what moves buckets") {
                carriers { "row": 0, "column": 2, "direction": "Left" }
                boxAreas { "row": 1, "column": 2, "nestedBallTypes": ["Purple"], "checkArea": 2 })",
             "tap 0 0; wait 1; expect cell 0 2 empty; until cell 0 2 purple within 30; solve within 90"},
+        {"a level is lost although a belt points at a glove, on whatever that stands",
+            R"(R G B Y O P
+               . . . . . .
+               belt Oval W20
+               carriers { "row": 0, "column": 5, "direction": "Back" }
+               boxingBoxes { "row": 1, "column": 5, "nestedBallTypes": ["Purple"] }
+               lines { "row": 1, "column": 5 })",
+            "tap 0 0; tap 0 1; tap 0 2; tap 0 3; until lost within 20"},
         {"a loop turns once a glove is done with its cells",
             R"(R B G
                Y O .

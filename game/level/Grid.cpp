@@ -38,7 +38,7 @@ void Grid::CheckAndAssignBoxingBox() {
         if (!box || glm::distance(box->Position(), Position()) >= 0.5f) continue;
         boxingBox = box;
         box->grid = this;
-        isBoxingBoxGrid = true;
+        isBoxingBoxGrid = isWall = true;        // also where a line or a light has opened it
         return;
     }
 }
