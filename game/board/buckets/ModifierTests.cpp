@@ -4,6 +4,7 @@
 #include "engine/scene/Object.h"
 #include "engine/ui/WorldText.h"
 #include "game/board/buckets/Bucket.h"
+#include "game/board/obstacles/Tunnel.h"
 #include "game/conveyor/boosters/BoosterManager.h"
 #include "game/level/Grid.h"
 #include "game/level/LevelBase.h"
@@ -77,6 +78,24 @@ TEST_CASE("a bucket that trembles from a tap as a bomb goes off comes down uprig
     CHECK(game.RunUntil("lost", 3));
     game.Wait(1);
     CHECK(std::abs(BucketAt(2, 1).object->Rotation().w) > 0.999f);
+}
+
+TEST_CASE("a bomb's blast throws no bucket back into the tunnel that it is coming out of") {
+    TestGame game;
+    StartLevel(game, R"(
+        R G
+        . B
+        belt Oval R20 G20 B20 P20
+        bucket 1 0 { "tunnelDirection": "Forward", "nestedBallTypes": ["Purple"] }
+        bucket 1 1 { "isBomb": true, "bombCount": 1 })");
+    Grid& exit = *LevelBase::instance->GridAt(0, 0);
+    exit.boxesAbove = 1;                        // the tunnel waits until shortly before the blast
+    game.Do("tap 0 0");
+    game.Wait(0.4f);
+    exit.boxesAbove = 0;
+    REQUIRE(Tunnel::ServeOpenExits());
+    CHECK(game.RunUntil([] { return BucketAt(0, 1).Position().y > 1; }, 1));
+    CHECK(BucketAt(0, 0).Position().y < 0.1f);
 }
 
 TEST_CASE("two buckets on a rope leave together, and not at all while one of them is locked") {
