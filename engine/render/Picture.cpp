@@ -4,6 +4,7 @@
 #include "engine/platform/Display.h"
 #include "engine/render/Gpu.h"
 #include "engine/scene/FrameSteps.h"
+#include "engine/scene/Run.h"
 
 #include <algorithm>
 
@@ -26,15 +27,26 @@ static void DrawLayers() {
     }
 }
 
-static void DrawFrame() {
+// False: there is no window.
+static bool BeginPicture() {
     Gpu& gpu = Gpu::Get();
-    if (!gpu.Begin()) return;
+    if (!gpu.Begin()) return false;
     Display::SetSize(gpu.Width(), gpu.Height());        // the player may have changed the window
+    return true;
+}
+
+static void DrawFrame() {
+    if (!BeginPicture()) return;
     DrawLayers();
-    gpu.End();
-    gpu.Show();
+    Gpu::Get().End();
+    Gpu::Get().Show();
 }
 static FrameStep drawFrame(FramePhase::Drawing, 0, "picture", &DrawFrame);
+
+// Screens are laid out and reports name the display before the first picture.
+static StartupHook learnSize(StartupPhase::Earliest, 0, "size of the display", [] {
+    if (BeginPicture()) Gpu::Get().End();
+});
 
 Pixels Photograph() {
     const Vector2 size = Display::Size();
