@@ -4,6 +4,7 @@
 #include "game/conveyor/boosters/BoosterTypes.h"
 
 // Sells packs of the first three boosters of the bar, or of all, for coins. See the template UI/BoosterShop.
+// In no scene: the bar opens AddBoosterPopupUI instead.
 class BoosterShopPanel : public Component {
 public:
     static constexpr int PackSize = 3;

@@ -62,9 +62,7 @@ void BoosterTargetPanel::OpenPanel() {
 
 void BoosterTargetPanel::UpdateUITexts() {
     const PanelTexts texts = TextsOf(*UIManager::Hud());
-    titleText->fallback = texts.title;
     titleText->SetKey("UIs", texts.title);
-    descriptionText->fallback = texts.description;
     descriptionText->SetKey("UIs", texts.description);
 }
 
