@@ -4,13 +4,33 @@
 #include "engine/input/PointerEvent.h"
 #include "engine/scene/Time.h"
 #include "engine/tween/Ease.h"
+#include "engine/ui/Canvas.h"
 #include "engine/ui/Interface.h"
 #include "engine/ui/Plate.h"
+
+#include <glm/geometric.hpp>
 
 TYPE_TABLE(
     Button, Component, FIELD(onClick), FIELD(interactable), FIELD(settleSeconds), FIELD(disabledStyle), METHOD(Click));
 
 constinit PerRun<Event<Button*>> Button::onAnyClick;
+
+namespace {
+struct ButtonClick {
+    Ref<Object> button;
+    Vector2 position{0};
+    double goneAt = 0;                          // unscaled time
+};
+}
+
+// The last one of any button.
+static PerRun<ButtonClick> lastClick;
+
+bool Button::IsForOneThatWent(Vector2 press) {
+    const ButtonClick& last = *lastClick;
+    return last.button && !last.button->IsActive() && Time::UnscaledNow() < last.goneAt + 0.3 &&
+           glm::distance(press, last.position) < 40 * Canvas::Scale();
+}
 
 bool Button::IsSettling() const { return Time::UnscaledNow() < shownAt + double(settleSeconds); }
 bool Button::CanBePressed() const {
@@ -29,6 +49,7 @@ void Button::OnEnable() {
 }
 
 void Button::OnDisable() {
+    if (lastClick->button == object) lastClick->goneAt = Time::UnscaledNow();
     finger = -1;
     isDown = false;
     pressSeconds = -1;
@@ -68,7 +89,7 @@ void Button::OnLateFrame() {
 }
 
 void Button::OnPointerDown(const PointerEvent& event) {
-    if (finger >= 0 || !CanBePressed()) return;
+    if (finger >= 0 || !CanBePressed() || IsForOneThatWent(event.position)) return;
     finger = event.id;
     Press(true);
 }
@@ -85,4 +106,8 @@ void Button::OnPointerEnter(const PointerEvent& event) {
 void Button::OnPointerExit(const PointerEvent& event) {
     if (finger == event.id) Press(false);
 }
-void Button::OnPointerClick(const PointerEvent&) { Click(); }
+void Button::OnPointerClick(const PointerEvent& event) {
+    if (!CanBePressed() || IsForOneThatWent(event.position)) return;
+    *lastClick = {object, event.position};
+    Click();
+}

@@ -1,5 +1,6 @@
 #pragma once
 #include "engine/base/Event.h"
+#include "engine/base/Math.h"
 #include "engine/base/PerRun.h"
 #include "engine/scene/Component.h"
 
@@ -20,6 +21,9 @@ public:
     bool CanBePressed() const;  // with all groups above
     bool IsPressed() const { return isDown; }
     bool IsSettling() const;
+
+    // Whether a button that was clicked there has just gone. The second of two quick taps isn't meant for what lay below.
+    static bool IsForOneThatWent(Vector2 press);
 
     static PerRun<Event<Button*>> onAnyClick;  // for sounds and haptics of all buttons
 

@@ -448,6 +448,27 @@ TEST_CASE("a popup comes and goes, and can't be pressed on its way out") {
     CHECK(first->object->Find("Dim")->Get<Graphic>()->Alpha() == 1);    // nor does the screen flash between them
 }
 
+TEST_CASE_FIXTURE(InterfaceRun, "a double tap on a button that goes presses nothing below it") {
+    MakeButton("Below", canvas, {.width = 400, .height = 150});
+    MakeButton("Beside", canvas, {.top = 0, .width = 400, .height = 150});
+    Button* above = MakeButton("Above", canvas, {.width = 100, .height = 100});
+    above->onClick.Add(+[] { FindObject("Above")->SetActive(false); });
+    const auto hears = [&](const char* name) {
+        const int before = presses;
+        UiTest::Press(name);
+        Frame(0.02f);
+        return presses > before;
+    };
+    CHECK(hears("Above"));
+    Pass(0.15f);
+    CHECK_FALSE(hears("Below"));
+    CHECK(hears("Beside"));                     // what was aimed at counts at once
+    above->object->SetActive(true);
+    CHECK(hears("Above"));
+    Pass(0.35f);
+    CHECK(hears("Below"));
+}
+
 TEST_CASE_FIXTURE(InterfaceRun, "what is softly switched off is off at once, although it is seen to fade") {
     const Recipe recipe({JsonValue::ParseContent(R"({
         "name": "Cover", "active": false, "RectTransform": { "left": 0, "right": 0, "top": 0, "bottom": 0 },

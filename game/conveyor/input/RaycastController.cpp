@@ -75,6 +75,7 @@ void RaycastController::SetInput(bool canTakeInput) {
 }
 
 bool RaycastController::ClickedOnUIButton(Vector2 press) const {
+    if (Button::IsForOneThatWent(press)) return true;
     const std::vector<Object*> elements = Input::ElementsAt(press);
     return std::any_of(
         elements.begin(), elements.end(), [](const Object* element) { return element->GetInParents<Button>(); });
