@@ -21,7 +21,11 @@ TYPE_TABLE(BucketAreas, Component, FIELD(waitingAreas));
 
 PerRun<Ref<BucketAreas>> BucketAreas::instance;
 
-static constexpr float EntryX = 6;              // a new slot slides in from beyond the edge
+// A new slot slides in from beyond the edge.
+static void EnterFromEdge(Object* slot) {
+    const Vector3 place = slot->Position();
+    slot->SetPosition({6, place.y, place.z});
+}
 
 // Dresses a slot in the ground theme of the level.
 static void ApplyTheme(const Object* slot, bool isTemp) {
@@ -62,9 +66,12 @@ Object* BucketAreas::RowParent() const {
 void BucketAreas::UpdateWaitingAreaPositions() {
     const Object* row = RowParent();
     if (!row) return;
-    if (waitAreaAddButtonInstance) Need<WaitAreaAddButton>(waitAreaAddButtonInstance).UpdateUI();
-    if (waitAreaAddButtonInstance && waitAreaAddButtonInstance->IsActiveSelf())
-        waitAreaAddButtonInstance->SetAsLastSibling();
+    if (Object* button = waitAreaAddButtonInstance) {
+        const bool wasThere = button->IsActiveSelf();
+        Need<WaitAreaAddButton>(button).UpdateUI();
+        if (button->IsActiveSelf()) button->SetAsLastSibling();
+        if (!wasThere) EnterFromEdge(button);   // a new slot lies in its old place, and a finger may still be there
+    }
     float width = 0;
     for (const Object* child : row->Children())
         if (child->IsActiveSelf()) width += child->LocalScale().x;
@@ -89,8 +96,7 @@ Area* BucketAreas::AddNewArea(bool isTemp) {
     auto* area = slot ? slot->Get<Area>() : nullptr;
     if (!area) return nullptr;
     ApplyTheme(slot, isTemp);
-    const Vector3 place = slot->Position();
-    slot->SetPosition({EntryX, place.y, place.z});
+    EnterFromEdge(slot);
     waitingAreas.push_back(slot);
     BusSystem::CallAreaCleared(area);
     UpdateWaitingAreaPositions();

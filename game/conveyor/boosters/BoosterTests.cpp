@@ -4,6 +4,7 @@
 #include "engine/render/Camera.h"
 #include "engine/scene/Scenes.h"
 #include "engine/ui/CanvasGroup.h"
+#include "engine/ui/UiTest.h"
 #include "game/board/buckets/Area.h"
 #include "game/board/buckets/Bucket.h"
 #include "game/conveyor/BucketAreas.h"
@@ -122,6 +123,20 @@ TEST_CASE("the button in the row takes a booster first, then coins at a rising p
     game.Wait(1.6f);
     game.Do(press);
     CHECK(game.Is("coins 1800"));
+}
+
+TEST_CASE("a finger that goes on tapping where the button in the row was buys one slot") {
+    BoosterGame game("new_boosters", Jammed);
+    BoosterManager::instance->AddBooster(ExtraSlot, -3);
+    GameManager::instance->AddMoney(5000, true);
+    game.Wait(1.6f);
+    const Vector2 place(Camera::Main()->WorldToScreen(FindObject("WaitArea_Add(Clone)")->Position()));
+    for (int taps = 0; taps < 14; taps++) {
+        UiTest::Tap(place);
+        game.Wait(0.1f);
+    }
+    CHECK(game.Is("slots 5"));
+    CHECK(game.Is("coins 4600"));
 }
 
 TEST_CASE("the button in the row takes no booster of another kind") {
