@@ -5,6 +5,7 @@
 #include "engine/ui/Canvas.h"
 #include "engine/ui/RectTransform.h"
 #include "game/conveyor/BucketAreas.h"
+#include "game/conveyor/boosters/WaitAreaAddButton.h"
 #include "game/end_of_level/PaymentRow.h"
 #include "game/end_of_level/popups/EGPPopup.h"
 #include "game/flow/tutorial/FTUEFocus.h"
@@ -97,6 +98,7 @@ void EGPOutOfSpaceAddSlotPromptPopup::OnEnable() {
 void EGPOutOfSpaceAddSlotPromptPopup::OnDisable() {
     EGPContinuePopup::OnDisable();
     StopAreaShake();
+    for (WaitAreaAddButton* button : FindAll<WaitAreaAddButton>(true)) button->UpdateUI();
 }
 
 const Camera* EGPOutOfSpaceAddSlotPromptPopup::ResolveSlotHighlightCamera() const {
@@ -179,6 +181,8 @@ bool EGPOutOfSpaceAddSlotPromptPopup::TryApplySlotFocus() {
 void EGPOutOfSpaceAddSlotPromptPopup::PlayAreaShake() {
     StopAreaShake();
     if (!BucketAreas::instance) return;
+    // The ring would cut it in two, and the card sells the same.
+    for (WaitAreaAddButton* button : FindAll<WaitAreaAddButton>()) button->object->SetActive(false);
     for (Object* slot : BucketAreas::instance->waitingAreas) {
         if (!slot) continue;
         Tweens::Complete(slot);  // it may still be making room for another
