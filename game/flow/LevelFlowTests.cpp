@@ -105,6 +105,19 @@ TEST_CASE("a won level pays once, however often Continue is pressed, and the cou
     CHECK(game.Errors() == "");
 }
 
+TEST_CASE("a level that pays no coins shows none, and leads on") {
+    TestGame game;
+    StartLevel(game, oneTap);
+    InitializeManager::instance->levelRewards = {0, 0, 0, 0};
+    game.Do("tap 0 0");
+    REQUIRE(game.RunUntil("visible Continue", 30));
+    game.Wait(1);
+    CHECK(game.Is("not visible \"Gains/Reward\""));
+    game.Do("press Continue");
+    CHECK(game.RunUntil("playing", 5));
+    CHECK(game.Is("heard \"Collect Coin\" 0"));
+}
+
 TEST_CASE("a video doubles the reward; one that isn't seen to the end leaves the choice") {
     TestGame game;
     StartLevel(game, oneTap);
