@@ -116,6 +116,24 @@ TEST_CASE("journey hub: the track shows the wins, and lets the last one happen")
     }
 }
 
+TEST_CASE("journey hub: no lid hides the number of another, however many wins the stage takes") {
+    HubTest game;
+    for (int wins = 2; wins <= 20; wins++) {
+        CAPTURE(wins);
+        Journey().config.stageRequiredWins[0] = wins;
+        game.Hub().OpenTrack(false, nullptr, Manual);
+        game.Wait(3);  // all have popped in
+        for (int far = 2; far <= wins; far++)
+            for (int near = 1; near < far; near++) {
+                const Object* lid = FindObject(Format("TrackNode{0}/WaterLine/Lid", near));
+                const Vector3 number = FindObject(Format("TrackNode{0}/WaterLine/Lid", far))->Position();
+                const Vector2 away = glm::abs(Vector2(number - lid->Position())) / lid->Scale().x;
+                const Vector2 half = lid->Get<RectTransform>()->Size() / 2.0f;
+                CHECK_MESSAGE((away.x > half.x || away.y > half.y), near, " hides ", far);
+            }
+    }
+}
+
 TEST_CASE("journey hub: the gate leads to cards that can be played, however often it was left half-way") {
     HubTest game;
     game.Win(4);

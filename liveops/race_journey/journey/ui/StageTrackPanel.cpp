@@ -16,16 +16,19 @@
 #include "liveops/race_journey/journey/ui/GlimraJourneyOnboardings.h"
 #include "liveops/race_journey/journey/ui/StageGateAnimator.h"
 #include "liveops/race_journey/journey/ui/TrackNodeDissolve.h"
+#include <algorithm>
+#include <cmath>
 
-TYPE_TABLE(GlimraJourney::StageTrackPanel, Panel, FIELD(targetStageIndex), FIELD(route), FIELD(nearScale),
-    FIELD(farScale), FIELD(nodeForm), FIELD(nodeParent), FIELD(playerToken), FIELD(focusRig), FIELD(startNodePosition),
-    FIELD(stageTitleText), FIELD(streakProgressText), FIELD(tapToPlayText), FIELD(playerTokenChrome), FIELD(hud),
-    FIELD(tokenTrailParticle), FIELD(portalVortexParticle), FIELD(endJumpPoint), FIELD(stageGate), FIELD(playButton),
-    FIELD(closeButton), FIELD(stageOnboarding), FIELD(playerTokenChromeFadeInDuration),
-    FIELD(playerTokenChromeFadeInDelay), FIELD(endJumpPointAnticipationDuration), FIELD(endJumpPointFlightDuration),
-    FIELD(endJumpPointFlightEndScale), FIELD(endJumpPointSettleDuration), FIELD(endJumpPointArcLeftOffset),
-    FIELD(endJumpPointArcUpOffset), FIELD(endJumpPointFlightEase), FIELD(tapToPlayShowDelay),
-    FIELD(tapToPlayFadeDuration), FIELD(introPlatformDuration), FIELD(introPlatformStagger));
+RECORD_TABLE(GlimraJourney::LidRoute, FIELD(places), FIELD(nearScale), FIELD(farScale));
+TYPE_TABLE(GlimraJourney::StageTrackPanel, Panel, FIELD(targetStageIndex), FIELD(routes), FIELD(nodeForm),
+    FIELD(nodeParent), FIELD(playerToken), FIELD(focusRig), FIELD(startNodePosition), FIELD(stageTitleText),
+    FIELD(streakProgressText), FIELD(tapToPlayText), FIELD(playerTokenChrome), FIELD(hud), FIELD(tokenTrailParticle),
+    FIELD(portalVortexParticle), FIELD(endJumpPoint), FIELD(stageGate), FIELD(playButton), FIELD(closeButton),
+    FIELD(stageOnboarding), FIELD(playerTokenChromeFadeInDuration), FIELD(playerTokenChromeFadeInDelay),
+    FIELD(endJumpPointAnticipationDuration), FIELD(endJumpPointFlightDuration), FIELD(endJumpPointFlightEndScale),
+    FIELD(endJumpPointSettleDuration), FIELD(endJumpPointArcLeftOffset), FIELD(endJumpPointArcUpOffset),
+    FIELD(endJumpPointFlightEase), FIELD(tapToPlayShowDelay), FIELD(tapToPlayFadeDuration),
+    FIELD(introPlatformDuration), FIELD(introPlatformStagger));
 
 namespace GlimraJourney {
 
@@ -77,18 +80,25 @@ void StageTrackPanel::StopMoving() {
 
 // ---- the layout
 
-// Along the route, however many the settings ask for; the nearer ones lie in front.
+// However many the settings ask for; the nearer ones lie in front. More than the longest route has room for are smaller.
 void StageTrackPanel::MakeNodes(int count) {
     if (count == int(nodeObjects.size())) return;
     for (TrackNodeDissolve* node : std::exchange(nodeObjects, {})) node->object->DestroyNow();
+    const auto roomy =
+        std::ranges::find_if(routes, [count](const LidRoute& each) { return int(each.places.size()) >= count; });
+    const LidRoute& route = roomy != routes.end() ? *roomy : routes.back();
+    const std::vector<Vector2>& places = route.places;
+    const float size = std::min(1.0f, float(places.size()) / float(count));
     for (int i = 0; i < count; i++) {
-        const float share = count > 1 ? float(i) / float(count - 1) : 0.5f, along = share * float(route.size() - 1);
-        const size_t leg = std::min(size_t(along), route.size() - 2);
+        const float share = count > 1 ? float(i) / float(count - 1) : 0.5f;
+        float along = share * float(places.size() - 1);
+        if (size == 1) along = std::round(along);  // in a place of its own, so that none hides another
+        const size_t leg = std::min(size_t(along), places.size() - 2);
         Object* node = Need(nodeForm).Create(nodeParent);
         node->name = Format("TrackNode{0}", i + 1);
         node->SetAsFirstSibling();
-        node->SetLocalPosition({glm::mix(route[leg], route[leg + 1], along - float(leg)), 0});
-        node->SetLocalScale(glm::mix(nearScale, farScale, share));
+        node->SetLocalPosition({glm::mix(places[leg], places[leg + 1], along - float(leg)), 0});
+        node->SetLocalScale(size * glm::mix(route.nearScale, route.farScale, share));
         nodeObjects.push_back(node->Get<TrackNodeDissolve>());
         nodeObjects.back()->numberText->SetText(std::to_string(i + 1));
     }

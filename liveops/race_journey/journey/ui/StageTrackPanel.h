@@ -14,6 +14,12 @@ class GlimraJourneyStageOnboarding;
 class StageGateAnimator;
 class TrackNodeDissolve;
 
+// The way over the water: a place for each lid from the first to the last, and how large these two are.
+struct LidRoute {
+    std::vector<Vector2> places;
+    float nearScale = 1, farScale = 1;
+};
+
 // A stage of the journey, from the template Journey/Track: a lid on the water for each win that it needs, the player on
 // the last one won, and the gate at the end. It keeps no progress: each opening reads the manager.
 class StageTrackPanel : public Panel {
@@ -34,8 +40,7 @@ public:
 
     // Set in the templates. Seconds and pixels.
     int targetStageIndex = -1;  // −1: the journey's present stage
-    std::vector<Vector2> route;  // from the first lid to the last; as many points as lids put one on each
-    float nearScale = 1, farScale = 0.87f;  // of these two
+    std::vector<LidRoute> routes;  // from the shortest on: the first that has room for all lids is taken
     const Template* nodeForm = nullptr;
     Ref<Object> nodeParent, playerToken, focusRig;
     Ref<TrackNodeDissolve> startNodePosition;
