@@ -6,6 +6,7 @@
 #include "engine/ui/CanvasGroup.h"
 #include "engine/ui/Image.h"
 #include "engine/ui/Label.h"
+#include "engine/ui/Likeness.h"
 #include "engine/ui/Plate.h"
 #include "engine/ui/ScrollView.h"
 #include "engine/ui/Texts.h"
@@ -85,6 +86,7 @@ void CollectionBarProgressRewards::Initialize() {
 }
 
 void CollectionBarProgressRewards::OnCloseClicked() {
+    LeaveFadingLikeness(object, 0.18f);
     if (auto* controller = CollectionBarCanvasController::Find()) controller->OpenMainPopup();
     else object->SetActive(false);
 }
