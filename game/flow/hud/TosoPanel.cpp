@@ -22,7 +22,10 @@ void TosoPanel::OnStart() {
 }
 
 void TosoPanel::Tell(const std::string& key) {
-    if (instance) instance->ShowTosoText(Texts::Find("UIs", key, key));
+    if (instance) Tell(key, instance->defaultViewportPos);
+}
+void TosoPanel::Tell(const std::string& key, Vector2 start) {
+    if (instance) instance->ShowTosoText(Texts::Find("UIs", key, key), start);
 }
 
 void TosoPanel::ShowTosoText(const std::string& message, Vector2 start, float duration, float moveAmount) {

@@ -9,6 +9,7 @@ public:
     static PerRun<Ref<TosoPanel>> instance;
 
     static void Tell(const std::string& key);   // in the player's language
+    static void Tell(const std::string& key, Vector2 start);
     void ShowTosoText(const std::string& message) { ShowTosoText(message, defaultViewportPos); }
     void ShowTosoText(const std::string& message, Vector2 start) { ShowTosoText(message, start, defaultDuration); }
     void ShowTosoText(const std::string& message, Vector2 start, float duration) {
