@@ -131,7 +131,7 @@ TEST_CASE("a finger that goes on tapping where the button in the row was buys on
     GameManager::instance->AddMoney(5000, true);
     game.Wait(1.6f);
     const Vector2 place(Camera::Main()->WorldToScreen(FindObject("WaitArea_Add(Clone)")->Position()));
-    for (int taps = 0; taps < 14; taps++) {
+    for (int taps = 0; taps < 30; taps++) {
         UiTest::Tap(place);
         game.Wait(0.1f);
     }
