@@ -9,7 +9,7 @@ class AudioClip;
 
 // The sound device, driven by a thread of its own: opening it can take longer than many frames.
 // Made when a run is first heard, ends with the run. Without a device it stays silent, and looks for one
-// again every few seconds and when the game comes back.
+// again when the game comes back.
 class AudioOutput {
 public:
     AudioOutput();
