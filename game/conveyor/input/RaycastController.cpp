@@ -20,7 +20,6 @@
 #include "game/flow/BusSystem.h"
 #include "game/flow/SoundManager.h"
 #include "game/flow/UIManager.h"
-#include "game/flow/hud/BoosterPanel.h"
 #include "game/flow/hud/GamePanel.h"
 #include "game/flow/hud/PanelBackgroundHandler.h"
 #include "game/flow/tutorial/TutorialManager.h"
@@ -61,7 +60,6 @@ bool RaycastController::IsBoardCovered() {
     // Until it has faded: a second tap on the button that lets the level go on must move no bucket.
     if (const EndPanel* end = UIManager::instance->endPanel; end && end->object->IsActive()) return true;
     if (UIManager::IsShopShown() || UIManager::IsCoinPurchaseShown()) return true;
-    if (const BoosterPanel* bar = UIManager::instance->boosterPanel; bar && bar->IsAddBoosterPopupShown()) return true;
     const GamePanel* hud = UIManager::Hud();
     if (!hud) return false;
     const Object* exitPopup = hud->GetActiveExitPopup();

@@ -191,11 +191,6 @@ AddBoosterPopupUI* BoosterPanel::ResolveAddBoosterPopupForVariant(bool isGroupB)
     return (isGroupB && addBoosterPopupGroupB) || !addBoosterPopup ? addBoosterPopupGroupB : addBoosterPopup;
 }
 
-bool BoosterPanel::IsAddBoosterPopupShown() const {
-    const AddBoosterPopupUI* popup = ResolveAddBoosterPopupForVariant(GamePanel::IsRemotePolishGroupB());
-    return popup && popup->object->IsActive();
-}
-
 void BoosterPanel::OpenAddBoosterPopup(BoosterTypes boosterType) {
     CloseTargetPanels();
     const bool isGroupB = GamePanel::IsRemotePolishGroupB();

@@ -16,7 +16,6 @@ public:
     void UpdateBoosterUI();
     void OnBoosterClicked(BoosterTypes boosterType);
     void OpenAddBoosterPopup(BoosterTypes boosterType);
-    bool IsAddBoosterPopupShown() const;
     void OpenCoinPurchasePopup();
     void AddBooster(BoosterTypes boosterType, int amount);      // for testers
     void UpdateIAPPrice();
